@@ -1,0 +1,37 @@
+// A file that is replaced as a whole or not at all.
+//
+// Write through stream() or fd(); commit() flushes to disk and renames over the target. Without commit(), or
+// when anything failed, the target keeps its old contents and the temporary file is removed.
+#pragma once
+
+#include "base/cstr.h"
+
+#include <cstdio>
+#include <string>
+#include <system_error>
+
+class atomic_file {
+public:
+    // The temporary file lies beside the target, under a name of its own that no other program uses. An
+    // existing target's permissions are kept; a new file gets `mode` less the umask.
+    explicit atomic_file(cstr target, unsigned mode = 0666);
+    ~atomic_file();
+    atomic_file(const atomic_file &) = delete;
+    atomic_file &operator=(const atomic_file &) = delete;
+
+    // Null when the temporary file could not be made; error() then says why.
+    std::FILE *stream() const { return stream_; }
+    int fd() const;
+    std::error_code error() const { return error_; }
+
+    // Call once. Any failed write up to here counts as a failure of the commit.
+    [[nodiscard]] std::error_code commit();
+
+private:
+    void discard();
+
+    std::string target_;
+    std::string temporary_;
+    std::FILE *stream_ = nullptr;
+    std::error_code error_;
+};

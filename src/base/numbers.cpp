@@ -1,0 +1,25 @@
+#include "base/numbers.h"
+
+#include <array>
+#include <cmath>
+
+namespace ktl {
+
+std::optional<double> parse_double(std::string_view text) {
+    double value = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(value))
+        return std::nullopt;
+    return value;
+}
+
+std::string format_double(double value, int decimals) {
+    if (!std::isfinite(value))
+        return "0";
+    std::array<char, 512> buffer; // the largest double has 309 digits before the point
+    auto [end, error] = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value,
+                                      std::chars_format::fixed, decimals < 150 ? decimals : 150);
+    return error == std::errc() ? std::string(buffer.data(), end) : "0";
+}
+
+} // namespace ktl
