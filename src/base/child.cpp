@@ -31,7 +31,8 @@ bool make_pipe(pipe_ends &ends) {
     return true;
 }
 
-// Runs between fork and exec, where only calls that are safe in a copied, possibly locked process are allowed.
+// Runs between fork and exec, where only calls that are safe in a copied, possibly locked process are
+// allowed.
 [[noreturn]] void become(char *const *args, int input, int output, int error, int report) {
     ::setpgid(0, 0);
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -135,7 +136,8 @@ child_result run_child(const std::vector<std::string> &args,
     std::chrono::steady_clock::time_point kill_at;
     bool running = true;
     while (running) {
-        pollfd watched[] = {{child.fd(), POLLIN, 0}, {output.read.get(), POLLIN, 0}, {error.read.get(), POLLIN, 0}};
+        pollfd watched[] = {
+            {child.fd(), POLLIN, 0}, {output.read.get(), POLLIN, 0}, {error.read.get(), POLLIN, 0}};
         if (::poll(watched, 3, stop ? 50 : -1) < 0 && errno != EINTR)
             break;
         // Tested before the pipes are read, so that everything a finished program wrote is read below.

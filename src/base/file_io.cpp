@@ -32,7 +32,8 @@ bool all_written(ssize_t written, std::size_t size) {
 } // namespace
 
 ssize_t read_all(int fd, void *data, std::size_t size) {
-    return repeat(size, [&](std::size_t done) { return ::read(fd, static_cast<char *>(data) + done, size - done); });
+    return repeat(
+        size, [&](std::size_t done) { return ::read(fd, static_cast<char *>(data) + done, size - done); });
 }
 
 bool write_all(int fd, const void *data, std::size_t size) {

@@ -14,7 +14,8 @@ template <typename Int>
 std::optional<Int> parse_int(std::string_view text, int base = 10) {
     Int value{};
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional<Int>(value) : std::nullopt;
+    return error == std::errc() && end == text.data() + text.size() ? std::optional<Int>(value)
+                                                                    : std::nullopt;
 }
 
 // The whole text as a finite decimal number with "." as its point.

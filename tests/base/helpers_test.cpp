@@ -59,8 +59,8 @@ TEST(Child, StopsWithEverythingThatItStarted) {
         stop.set();
     });
     // Deaf to SIGTERM, so only the second signal ends it.
-    child_result result =
-        run_child({"sh", "-c", "trap '' TERM; touch " + dir / "ready" + "; while :; do sleep 0.1; done"}, {}, &stop);
+    child_result result = run_child(
+        {"sh", "-c", "trap '' TERM; touch " + dir / "ready" + "; while :; do sleep 0.1; done"}, {}, &stop);
     EXPECT_TRUE(result.stopped);
     EXPECT_EQ(result.status, 128 + SIGKILL);
 }

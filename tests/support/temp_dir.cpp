@@ -14,7 +14,8 @@ namespace ktl::test {
 
 temp_dir::temp_dir() : path_((std::filesystem::temp_directory_path() / "ktl-test-XXXXXX").string()) {
     if (!::mkdtemp(path_.data()))
-        throw std::filesystem::filesystem_error("mkdtemp", path_, std::error_code(errno, std::generic_category()));
+        throw std::filesystem::filesystem_error("mkdtemp", path_,
+                                                std::error_code(errno, std::generic_category()));
 }
 
 temp_dir::~temp_dir() {

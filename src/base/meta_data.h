@@ -1,0 +1,12 @@
+// Texts for metadata packets.
+#pragma once
+
+#include "base/cstr.h"
+
+#include <string>
+
+// With the five special characters of XML as entities.
+std::string meta_data_xml_escape(cstr text);
+
+// A time-based identifier; `node` is 12 hexadecimal digits. No two calls of a process give the same.
+std::string meta_data_gen_uuid(cstr node);

@@ -1,0 +1,11 @@
+// Starts a program and does not wait for it. To wait, capture output or stop it, use ktl::run_child.
+#pragma once
+
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+// Detached, argv[0] looked up in PATH. 0 when it was started, else -1.
+int tvk_execute(const std::vector<std::string> &argv);
+// A child of the caller, which has to wait for it, from the exact path argv[0]. Its process id, or -1.
+pid_t tvk_execute_wait(const std::vector<std::string> &argv);

@@ -1,0 +1,56 @@
+// Decoded images in memory, shared by threads, and copies of rectangles between them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+struct tvk_img_t {
+    int imgFd = 0;
+    std::uint8_t imgInfo = 0;
+    int imgTyp = 0;    // 3 one channel, 1 three, 4 three from a palette or BMP source
+    int imgSrcTyp = 0; // format number of the file
+    int imgDstTyp = 0;
+    std::size_t imgSize = 0;
+    int imgWidth = 0;
+    int imgHeight = 0;
+    std::size_t imgBpl = 0; // bytes a line
+    int imgXDpi = 300;
+    int imgYDpi = 300;
+    std::vector<std::uint32_t> rgb; // 0x00RRGGBB
+    int imgBpp = 0;                 // bits a pixel
+    int imgAlign = 1;
+    std::size_t imgMemSize = 0;
+    std::unique_ptr<std::uint8_t[]> imgMemory;
+};
+
+// Pixels uninitialised. Null, with a log line, when there is no memory for them or the size makes no sense.
+std::shared_ptr<tvk_img_t> tvk_img_new(int width, int height, int bpp, int align, int typ);
+
+enum : int { IMG_LINE_ROUND_UP = 1, IMG_LINE_PIXELS = 2 };
+std::size_t tvk_img_calc_line_size(std::size_t width, int bits, int align, int flags);
+
+// A rectangle in memory that is organised in lines.
+struct tvk_blt_t {
+    std::uint8_t *m = nullptr;
+    std::size_t bpl = 0;
+    std::size_t size = 0;
+    std::int32_t x = 0;
+    std::int32_t y = 0;
+    std::int32_t w = 0;
+    std::int32_t h = 0;
+    std::uint32_t bpp = 0; // bytes a pixel
+};
+
+// Copy the source rectangle to the destination's origin. The caller keeps it inside the destination.
+void tvk_bitblt_01(const tvk_blt_t &src, const tvk_blt_t &dst);
+void tvk_bitblt_08(const tvk_blt_t &src, const tvk_blt_t &dst);
+void tvk_bitblt_24(const tvk_blt_t &src, const tvk_blt_t &dst);
+void tvk_bitblt_indexed_08_24(const tvk_blt_t &src, const tvk_blt_t &dst, const std::uint32_t *table);
+
+void tvk_img_bit_to_gray(const std::uint8_t *bits, std::uint8_t *out, std::uint8_t one, std::uint8_t zero,
+                         int n);
+void tvk_img_bgr_to_rgb(std::uint8_t *line, int n);
+// In place; lines of 1 or 8 bits a pixel.
+void MiscMirrorLine(std::uint8_t *line, int n, int bits);
