@@ -3,6 +3,7 @@
 #include "base/file_io.h"
 
 #include <cerrno>
+#include <climits>
 #include <fcntl.h>
 #include <random>
 #include <sys/stat.h>
@@ -13,37 +14,35 @@ std::error_code last_error() {
     return {errno ? errno : EIO, std::generic_category()};
 }
 
-std::string random_suffix() {
+// The target's name, cut where the system would not take a longer one, and a random end.
+std::string temporary_name(const std::string &target) {
     static const char letters[] = "abcdefghijklmnopqrstuvwxyz0123456789";
     std::random_device random;
-    std::string suffix = ".";
-    for (int i = 0; i < 8; i++)
-        suffix += letters[random() % 36];
-    return suffix + ".tmp";
-}
-
-// A rename is durable only when the folder that holds the name is.
-void sync_folder(const std::string &path) {
-    std::size_t slash = path.rfind('/');
-    std::string folder = slash == std::string::npos ? "." : slash == 0 ? "/" : path.substr(0, slash);
-    ktl::unique_fd fd(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (fd)
-        ::fsync(fd.get());
+    std::string suffix = ".........tmp";
+    for (int i = 1; i <= 8; i++)
+        suffix[i] = letters[random() % 36];
+    std::size_t name = target.rfind('/') + 1; // npos + 1 is 0
+    return target.substr(0, name + NAME_MAX - suffix.size()) + suffix;
 }
 
 } // namespace
 
-atomic_file::atomic_file(cstr target, unsigned mode) : target_(target.str()) {
-    // A link keeps pointing at the file that it names: that file is the one to replace.
-    if (char *real = ::realpath(target_.c_str(), nullptr)) {
+atomic_file::atomic_file(cstr target, unsigned mode, bool replace_link) : target_(target.str()) {
+    if (char *real = replace_link ? nullptr : ::realpath(target_.c_str(), nullptr)) {
         target_ = real;
         std::free(real);
     }
     struct stat old {};
-    bool exists = ::stat(target_.c_str(), &old) == 0;
+    bool exists = ::lstat(target_.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
+    if (exists && !S_ISREG(old.st_mode)) {
+        // Renaming over a device such as /dev/null would take it away from everybody.
+        error_ = std::make_error_code(S_ISDIR(old.st_mode) ? std::errc::is_a_directory
+                                                           : std::errc::operation_not_supported);
+        return;
+    }
     int fd = -1;
     for (int tries = 0; tries < 100 && fd < 0; tries++) {
-        temporary_ = target_ + random_suffix();
+        temporary_ = temporary_name(target_);
         fd = ::open(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : mode);
         if (fd < 0 && errno != EEXIST)
             break;
@@ -54,8 +53,9 @@ atomic_file::atomic_file(cstr target, unsigned mode) : target_(target.str()) {
         return;
     }
     if (exists) {
-        // Owner first, since changing it clears mode bits. Keeping a foreign owner is not always allowed.
-        if (::fchown(fd, old.st_uid, old.st_gid) != 0)
+        // Owner first, since changing it clears mode bits. Only the superuser may keep a foreign owner, but
+        // the members of a group keep sharing the file.
+        if (::fchown(fd, old.st_uid, old.st_gid) != 0 && ::fchown(fd, uid_t(-1), old.st_gid) != 0)
             errno = 0;
         ::fchmod(fd, old.st_mode & 07777);
     }
@@ -75,11 +75,12 @@ int atomic_file::fd() const {
     return stream_ ? ::fileno(stream_) : -1;
 }
 
-std::error_code atomic_file::commit() {
+std::error_code atomic_file::commit(bool to_disk) {
     if (!stream_)
         return error_ ? error_ : std::make_error_code(std::errc::bad_file_descriptor);
     errno = 0;
-    bool written = !std::ferror(stream_) && std::fflush(stream_) == 0 && ::fsync(::fileno(stream_)) == 0;
+    bool written =
+        !std::ferror(stream_) && std::fflush(stream_) == 0 && (!to_disk || ::fsync(::fileno(stream_)) == 0);
     if (!written)
         error_ = last_error();
     if (std::fclose(std::exchange(stream_, nullptr)) != 0 && !error_)
@@ -91,7 +92,8 @@ std::error_code atomic_file::commit() {
         return error_;
     }
     temporary_.clear();
-    sync_folder(target_);
+    if (to_disk)
+        ktl::sync_folder(target_);
     return {};
 }
 

@@ -13,8 +13,9 @@
 class atomic_file {
 public:
     // The temporary file lies beside the target, under a name of its own that no other program uses. An
-    // existing target's permissions are kept; a new file gets `mode` less the umask.
-    explicit atomic_file(cstr target, unsigned mode = 0666);
+    // existing target's permissions are kept; a new file gets `mode` less the umask. A link at the target
+    // keeps pointing at the file that it names, which is the one replaced, unless `replace_link` is set.
+    explicit atomic_file(cstr target, unsigned mode = 0666, bool replace_link = false);
     ~atomic_file();
     atomic_file(const atomic_file &) = delete;
     atomic_file &operator=(const atomic_file &) = delete;
@@ -24,8 +25,10 @@ public:
     int fd() const;
     std::error_code error() const { return error_; }
 
-    // Call once. Any failed write up to here counts as a failure of the commit.
-    [[nodiscard]] std::error_code commit();
+    // Call once. Any failed write up to here counts as a failure of the commit. Without `to_disk` the system
+    // writes the data out in its own time, so a power cut soon after may lose it: for large results that can
+    // be made again.
+    [[nodiscard]] std::error_code commit(bool to_disk = true);
 
 private:
     void discard();

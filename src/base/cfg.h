@@ -37,7 +37,8 @@ enum : int {
 };
 
 struct cfg_t {
-    // Both return 0 for success.
+    // Both return 0 for success. The tokenizer reads the stream already. A writer of secrets narrows the
+    // permissions of its stream; they are those of the finished file.
     using read_func = std::function<int(std::FILE *stream, tvk_lex_t &lex)>;
     using write_func = std::function<int(std::FILE *stream)>;
 
@@ -50,7 +51,7 @@ struct cfg_t {
     std::string file;                 // its file name
     std::string name;                 // the file name without extension
     std::unique_ptr<tvk_lock_t> lock; // held from open or create to close
-    std::unique_ptr<tvk_lex_t> lex;
+    std::unique_ptr<tvk_lex_t> lex;   // without it nothing is read
     read_func read;
     write_func write;
 };
@@ -65,6 +66,8 @@ int cfg_access(const cfg_t &cfg);
 int cfg_open(cfg_t &cfg);   // locks and reads
 int cfg_create(cfg_t &cfg); // an empty file; one that somebody else has locked is left alone
 int cfg_read(cfg_t &cfg);   // reads an open one again
+// Replaces the file as a whole; after CFG_ERR_WRITE or CFG_ERR_RENAME it is what it was, and can be written
+// again.
 [[nodiscard]] int cfg_write(cfg_t &cfg);
 [[nodiscard]] int cfg_write_as(cfg_t &cfg, cstr target);
 int cfg_close(cfg_t &cfg);

@@ -31,6 +31,14 @@ bool make_pipe(pipe_ends &ends) {
     return true;
 }
 
+// Some launchers leave this signal ignored. The system then keeps no exit status, and every failure looks
+// like success.
+void keep_exit_status() {
+    struct sigaction action {};
+    if (::sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
+        ::signal(SIGCHLD, SIG_DFL);
+}
+
 // Runs between fork and exec, where only calls that are safe in a copied, possibly locked process are
 // allowed.
 [[noreturn]] void become(char *const *args, int input, int output, int error, int report) {
@@ -51,11 +59,11 @@ bool make_pipe(pipe_ends &ends) {
     ::_exit(127);
 }
 
-// Hands on what the pipe holds now. Closes it at its end.
+// Hands on what the pipe holds now, not what a busy program keeps adding. Closes it at its end.
 void drain(unique_fd &pipe, child_stream from,
            const std::function<void(std::string_view, child_stream)> &on_output) {
     char buffer[65536];
-    while (pipe) {
+    for (int blocks = 0; pipe && blocks < 16; blocks++) { // 1 MB, the most that a pipe holds
         ssize_t count = ::read(pipe.get(), buffer, sizeof buffer);
         if (count > 0 && on_output)
             on_output({buffer, std::size_t(count)}, from);
@@ -112,6 +120,7 @@ child_result run_child(const std::vector<std::string> &args,
         result.error = errno;
         return result;
     }
+    keep_exit_status();
     pid_t pid = ::fork();
     if (pid < 0) {
         result.error = errno;
@@ -119,11 +128,15 @@ child_result run_child(const std::vector<std::string> &args,
     }
     if (pid == 0)
         become(words.data(), input.get(), output.write.get(), error.write.get(), report.write.get());
-    child_process child(pid);
     ::setpgid(pid, pid); // as the child does: whoever is first
     output.write.reset();
     error.write.reset();
     report.write.reset();
+    child_process child(pid);
+    if (child.fd() < 0) { // nothing would tell of its end
+        result.error = errno;
+        return result;
+    }
     if (read_all(report.read.get(), &result.error, sizeof result.error) != sizeof result.error)
         result.error = 0;
     if (result.error) {

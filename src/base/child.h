@@ -25,7 +25,7 @@ struct child_result {
 // Everything that it prints goes to `on_output` in the caller's thread, as it arrives; without a function it
 // is read and dropped, so a talkative program never blocks. Its input is empty, no other descriptor is passed
 // on, and it starts with default signals. When `stop` is raised the program and what it started get SIGTERM,
-// and SIGKILL two seconds later. It has always been waited for when the call returns.
+// and SIGKILL if it still runs two seconds later. It has always been waited for when the call returns.
 child_result run_child(const std::vector<std::string> &args,
                        const std::function<void(std::string_view bytes, child_stream from)> &on_output = {},
                        const stop_flag *stop = nullptr);

@@ -24,8 +24,8 @@ private:
 
 namespace ktl {
 
-// Runs a tool's main function. An exception that leaves it has unwound everything; it is reported on standard
-// error and in the system log, and the process aborts.
+// Runs a tool's main function; standard streams that are closed lead to /dev/null. An exception that leaves
+// it has unwound everything; it is reported on standard error and in the system log, and the process aborts.
 int run_tool(const std::function<int()> &tool);
 
 } // namespace ktl

@@ -1,6 +1,7 @@
 #include "base/file_io.h"
 
 #include <cerrno>
+#include <fcntl.h>
 
 namespace ktl {
 
@@ -61,6 +62,15 @@ bool write_all_at(int fd, const void *data, std::size_t size, off_t offset) {
                                                   offset + off_t(done));
                               }),
                        size);
+}
+
+void sync_folder(cstr path) {
+    std::string_view text = path.view();
+    std::size_t slash = text.rfind('/');
+    std::string folder(slash == text.npos ? "." : slash == 0 ? "/" : text.substr(0, slash));
+    unique_fd fd(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (fd)
+        ::fsync(fd.get());
 }
 
 } // namespace ktl

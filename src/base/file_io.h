@@ -1,6 +1,8 @@
 // Owners of descriptors and streams, and whole reads and writes.
 #pragma once
 
+#include "base/cstr.h"
+
 #include <cstddef>
 #include <cstdio>
 #include <memory>
@@ -50,5 +52,8 @@ ssize_t read_all(int fd, void *data, std::size_t size);
 // The same at a fixed offset; the file position stays.
 ssize_t read_all_at(int fd, void *data, std::size_t size, off_t offset);
 [[nodiscard]] bool write_all_at(int fd, const void *data, std::size_t size, off_t offset);
+
+// Brings the folder that holds `path` to disk: a new or renamed file is there after a power loss only then.
+void sync_folder(cstr path);
 
 } // namespace ktl

@@ -73,8 +73,20 @@ struct file_list_cursor_t {
     file_list_pos_t pos = 0;
 };
 
+// What was read since the list file was opened.
+struct file_list_cache_t {
+    std::optional<file_list_head_t> head;
+    std::vector<std::vector<file_list_entry_t>> blocks; // headers of 2^block_shift neighbouring slots
+    int block_shift = 0;
+    std::string last_block; // whole, as its data is often read next
+    std::int64_t last_block_offset = 0;
+    int single_reads = 0;
+};
+
 // An opened list, for one thread at a time. Dropping it drops the writes of an open transaction.
 struct file_list_t {
+    explicit file_list_t(cstr name);
+
     std::string list;
     std::string log;
     std::string trace;
@@ -87,11 +99,12 @@ struct file_list_t {
     std::unordered_map<std::int64_t, std::size_t> log_index; // offset to collected write
 
     file_list_cursor_t nth;
-    std::vector<file_list_pos_t> pos_array; // slots by place, as far as the cursor got
+    std::vector<file_list_pos_t> pos_array; // slots by place, valid up to the cursor
     file_list_nth_func_t nth_func;
 
-    ktl::unique_fd fd_list; // open during an operation only
-    int open_depth = 0;
+    ktl::unique_fd fd_list; // open during an operation or a transaction only
+    int open_depth = 0;     // public calls that are running
+    file_list_cache_t cache;
 };
 
 // Lists as files. Null, -1 or 1 stand for failure, with a log line.
@@ -160,6 +173,7 @@ int file_list_print_head(const file_list_t &list, std::FILE *stream);
 int file_list_debug_list(file_list_t &list, std::FILE *stream);
 int file_list_debug_links(file_list_t &list, std::FILE *stream, bool reverse);
 int file_list_debug_print_log(file_list_t &list, std::FILE *stream);
+int file_list_patch_entry(file_list_t &list); // switched off
 
 // The command-line tool; args[0] is its command word.
 int main_file_list(int argc, char **argv);

@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-// Reading. None: the next token is of another kind, and stays.
+// Reading. None: the next token is of another kind, or a number that does not fit, and stays.
 std::optional<std::string> lex_get_str(tvk_lex_t &lex);
 // Adjacent strings are one.
 std::optional<std::string> lex_get_concat_str(tvk_lex_t &lex);
@@ -25,6 +25,8 @@ std::string tvk_lex_get_file(const tvk_lex_t *lex);
 
 // Writing texts that the tokenizer reads back unchanged.
 std::string lex_esc_str(cstr text); // escapes, without quotes
+// A name as it is read back as one name: in quotes when it is no plain word or a keyword.
+std::string lex_name(cstr name, const tvk_keytab_t &keywords);
 int lex_write_char(std::FILE *stream, char c);
 // A blank, and the first `len` characters in quotes; all of them for a length below 1.
 int lex_write_str(std::FILE *stream, cstr text, int len = 0);
@@ -32,6 +34,5 @@ int lex_write_str(std::FILE *stream, cstr text, int len = 0);
 // first has no indent when something is `placed` before it.
 int lex_write_split_str_by_sep(std::FILE *stream, int indent, cstr text, char sep, bool placed);
 
-std::string lexstrtrim(cstr text);
 // 1 when the character may stand in a name; `later` is 0 for the first one.
 int lex_id_char_valid(int c, int later);

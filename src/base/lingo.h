@@ -30,15 +30,20 @@ struct lingo_catalogue_t {
 };
 
 // Loads the process-wide catalogue from a file or from all ".lingo" files of a folder. 0; 1 without a path;
-// -1 when no entry was read. Load before other threads look texts up.
+// -1 when no entry was read: every text then is the English one. Texts that the catalogue before it gave out
+// stay valid. Not from two threads at once.
 int lingo_load_file(cstr path);
 void lingo_de_init();
 std::uint32_t lingo_get_ctime();
 
-// A catalogue of its own. `import` is for the translation tool: only real translations are found.
+// Loads into a catalogue object: 0, or -1 when no entry was read.
+int lingo_load(lingo_catalogue_t &catalogue, cstr path);
+// A catalogue of its own, null without a path. `import` is for the translation tool: only real translations
+// are found.
 std::unique_ptr<lingo_catalogue_t> lingo_new(cstr path, bool import = false);
 
-// The translation, else the English text, which must be a constant: the result points to one or the other.
+// The translation, else the English text. The result points to one or the other: translations stay, so it
+// lasts as long as `text` does.
 const char *lingo_get_string(const char *group, const char *text,
                              std::source_location at = std::source_location::current());
 // The same in a given catalogue; null for an entry without text, and in an import catalogue for a missing

@@ -70,10 +70,10 @@ struct lingo_source_t {
 // What the translation editor knows of its run.
 struct lingo_global_t {
     std::time_t start_time = 0;
-    std::string source_dir; // of the source read last
+    std::string source_dir; // of the source being edited
     std::string log_file;
     std::string doc_dir;
-    std::string screenshot_dir;
+    std::string screenshot_dir; // the folder of the source read last
     std::string default_dir;
     std::string language1;
     std::string language2;
@@ -83,6 +83,7 @@ struct lingo_global_t {
 };
 extern lingo_global_t lingo_global;
 
+// Starts the record and the log of the editor anew.
 void lingo_global_init();
 const std::string &lingo_get_home();
 

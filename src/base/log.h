@@ -1,6 +1,6 @@
 // The process log: one text file a program, every line complete on disk before the call returns.
 //
-// Any thread may write. Until LogOpen and after LogClose every call does nothing.
+// Any thread may write. Until LogOpen and after LogClose every call does nothing. errno stays as it was.
 #pragma once
 
 #include "base/cstr.h"
@@ -62,7 +62,7 @@ std::FILE *LogGetFd();
 // After each header line also name the operating system. Set before LogOpen; off at start.
 void LogSetSystemLine(bool on);
 
-// 1 when `file` is the log of a run that never reached LogClose, else 0.
+// 1 when `file` is the log of a run that ended without LogClose, else 0; a run that goes on has not ended.
 int LogCheckCrash(cstr file);
 
 // The current time ("hh:mm:ss:uuuuuu") and date ("yyyy-mm-dd") to a stream; the characters written.

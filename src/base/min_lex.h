@@ -4,8 +4,10 @@
 #include "base/cstr.h"
 #include "base/trans.h"
 
+#include <cstdio>
 #include <initializer_list>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -38,7 +40,8 @@ namespace ktl {
 // A value with everything escaped that divides a message: "%" and the separators.
 std::string escape_value(cstr value, std::string_view separators = "&=");
 
-// The message that min_lex_split_msg takes apart. Every sender builds its text with this.
+// The message that min_lex_split_msg takes apart; a none value makes a field without "=". Every sender builds
+// its text with this. An empty value at the very end reads as no field.
 std::string build_message(std::initializer_list<std::pair<cstr, cstr>> fields, char sep = '&', char eq = '=');
 
 } // namespace ktl

@@ -1,9 +1,20 @@
 #include "base/numbers.h"
 
+#include <algorithm>
 #include <array>
+#include <climits>
 #include <cmath>
+#include <cstdlib>
 
 namespace ktl {
+
+std::optional<int> read_c_int(cstr text) {
+    char *end;
+    long value = std::strtol(text.c_str(), &end, 0);
+    if (end == text.c_str())
+        return std::nullopt;
+    return int(std::clamp<long>(value, INT_MIN, INT_MAX));
+}
 
 std::optional<double> parse_double(std::string_view text) {
     double value = 0;

@@ -1,6 +1,8 @@
 // Numbers to text and back, whatever the locale of the process.
 #pragma once
 
+#include "base/cstr.h"
+
 #include <charconv>
 #include <optional>
 #include <string>
@@ -17,6 +19,10 @@ std::optional<Int> parse_int(std::string_view text, int base = 10) {
     return error == std::errc() && end == text.data() + text.size() ? std::optional<Int>(value)
                                                                     : std::nullopt;
 }
+
+// The number that a text begins with, as scanf's "%i" reads it: 0x begins a hexadecimal, 0 an octal one. What
+// does not fit becomes the nearest int.
+std::optional<int> read_c_int(cstr text);
 
 // The whole text as a finite decimal number with "." as its point.
 std::optional<double> parse_double(std::string_view text);

@@ -9,6 +9,15 @@
 #include <string>
 #include <vector>
 
+namespace ktl {
+
+inline constexpr const char *path_separators = "/\\";
+constexpr bool is_path_separator(char c) {
+    return c == '/' || c == '\\';
+}
+
+} // namespace ktl
+
 // Joins parts with exactly one "/" between them. The first none or empty part ends the list, so a missing
 // name yields the folder above it: test names before anything is deleted.
 std::string gen_path(std::initializer_list<cstr> parts);

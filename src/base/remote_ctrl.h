@@ -1,7 +1,8 @@
 // Lets another program, or a script on a scanner's panel, press this program's buttons over TCP.
 //
 // A program registers its controls as objects and starts an endpoint, server or client, which runs its own
-// thread. Set, get, stop and error functions are called on that thread.
+// thread. Set, get, stop and error functions are called on that thread. Install them before the start. The
+// endpoint ends with its last reference, which therefore none of them may drop.
 #pragma once
 
 #include "base/cstr.h"
@@ -40,6 +41,16 @@ enum : int {
     REMOTE_GET_STATE = 9
 };
 
+// Errors told to the error function, and to the peer.
+enum : int {
+    REMOTE_ERR_VALUE_NOT_SET = 1,
+    REMOTE_ERR_VALUE_NOT_FOUND = 2,
+    REMOTE_ERR_NO_FUNCTION = 3,
+    REMOTE_ERR_ID_NOT_FOUND = 4,
+    REMOTE_ERR_CONNECTION_LOST = 5,
+    REMOTE_ERR_SEND = 6
+};
+
 // Both return a text for the peer, or none.
 using remote_ctrl_set_func = std::function<std::optional<std::string>(void *obj, int akt, cstr value)>;
 using remote_ctrl_get_func = std::function<std::optional<std::string>(void *obj, int akt)>;
@@ -74,7 +85,7 @@ int remote_ctrl_start(remote_ctrl_t &rc);
 int remote_ctrl_stop(remote_ctrl_t &rc);
 // The flag that ends the endpoint's waits; whoever waits on its behalf gives up on it too.
 const ktl::stop_flag &remote_ctrl_stop_flag(const remote_ctrl_t &rc);
-// 0 sent, 1 no connection, 7 sending failed.
+// 0 sent, 1 no connection, 7 sending failed, after the error function was called from here. From any thread.
 [[nodiscard]] int remote_ctrl_send(remote_ctrl_t &rc, cstr text);
 int remote_ctrl_active(const remote_ctrl_t &rc);
 int remote_ctrl_is_server(const remote_ctrl_t &rc);

@@ -7,5 +7,6 @@
 
 // Detached, argv[0] looked up in PATH. 0 when it was started, else -1.
 int tvk_execute(const std::vector<std::string> &argv);
-// A child of the caller, which has to wait for it, from the exact path argv[0]. Its process id, or -1.
+// A child of the caller, which has to wait for it, from the exact path argv[0]. Its process id, or -1 when it
+// cannot be started.
 pid_t tvk_execute_wait(const std::vector<std::string> &argv);

@@ -1,7 +1,8 @@
 // One IPv4 connection, client or server side, with buffers, time limits and a stop flag.
 //
 // One thread connects, sends and receives. Any other thread may raise the stop flag or call tvk_inet_stop,
-// which ends every wait at once; the descriptor is closed by its own thread.
+// which ends every wait at once; the descriptor is closed by its own thread. One other thread may send while
+// the first receives.
 #pragma once
 
 #include "base/cstr.h"
@@ -20,6 +21,7 @@
 enum : int {
     INET_OK = 0,
     INET_STOPPED = 1,
+    INET_LISTEN_FAILED = 1, // shares its number with a stop
     INET_NO_SOCKET = 2,
     INET_CONNECT_FAILED = 3,
     INET_CONNECT_TIMEOUT = 4,
@@ -51,8 +53,8 @@ public:
     // holds.
     bool nonblock = false;
     int rec_timeout = 2000; // milliseconds
-    int snd_timeout = 2000;
-    int con_timeout = 4000;
+    int snd_timeout = 2000; // without any progress
+    int con_timeout = 4000; // ten times as long for an accept
     bool connected = false;
     std::string local_name;
     std::string local_ip; // dotted address of this side of the connection
@@ -75,7 +77,7 @@ const std::string &tvk_inet_get_local_ip();
 // Each gives INET_OK or the code it leaves in `err`.
 int tvk_inet_connect(tvk_inet_t &inet);
 int tvk_inet_listen(tvk_inet_t &inet, int port); // port 0 lets the system choose
-// Waits for a caller; with `wait` without time limit. The listening socket stays open.
+// Waits for a caller; with `wait` without time limit. The listening socket stays open, unless no caller came.
 int tvk_inet_accept(tvk_inet_t &inet, bool wait);
 int tvk_inet_close(tvk_inet_t &inet);
 // Ends the accepted or connected socket only; a server goes on listening.
@@ -83,10 +85,11 @@ int tvk_inet_close_data(tvk_inet_t &inet);
 // From any thread: raises the stop flag and shuts the connection down.
 int tvk_inet_stop(tvk_inet_t &inet);
 
-// Receiving. -1 means failure, with the reason in `err`.
+// Receiving. Below 1 means failure, with the reason in `err`: 0 when stopped, else -1.
 int tvk_inet_rec_byte(tvk_inet_t &inet, char &byte);            // 1 or the failure
 std::optional<std::string> tvk_inet_rec_line(tvk_inet_t &inet); // ended by CR, LF, CR LF or 2047 characters
-int tvk_inet_rec_buf(tvk_inet_t &inet, char *buf, int size);    // as many as come, up to size
+// Waits for all `size` bytes. Fewer when receiving fails on the way; the failure when none came.
+int tvk_inet_rec_buf(tvk_inet_t &inet, char *buf, int size);
 // Everything that is waiting, or arrives next; valid until the next receive. The count or the failure.
 int tvk_inet_rec(tvk_inet_t &inet, std::string_view &data);
 // Counts from the bytes not handed out yet.
@@ -94,6 +97,6 @@ std::int64_t tvk_inet_reset_incnt(tvk_inet_t &inet);
 
 // Sending. A closed peer is a failure, never a signal.
 std::int64_t tvk_inet_snd(tvk_inet_t &inet, std::string_view data); // the bytes sent, or -1
-int tvk_inet_snd_buf(tvk_inet_t &inet, std::string_view data);      // collects; gives `err`
+int tvk_inet_snd_buf(tvk_inet_t &inet, std::string_view data);      // collects; INET_OK or the code in `err`
 int tvk_inet_snd_flush(tvk_inet_t &inet);
 void tvk_inet_snd_clear(tvk_inet_t &inet);

@@ -25,6 +25,7 @@ struct tvk_info_t {
     std::deque<tvk_info_entry_t> list;
 
     tvk_info_t() = default;
+    ~tvk_info_t(); // logs what it still holds: no message gets lost because nobody showed it
     tvk_info_t(const tvk_info_t &) = delete; // `entry` points into `list`
 };
 

@@ -62,7 +62,11 @@ public:
     int find(std::string_view word, bool ignore_case) const;
 
 private:
-    std::vector<tvk_keyword_t> rows_; // sorted without regard to case
+    struct row {
+        std::string_view keyword;
+        int id;
+    };
+    std::vector<row> rows_; // sorted without regard to case
 };
 
 struct tvk_token_t {

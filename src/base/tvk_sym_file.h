@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/cstr.h"
-#include "base/tvk_info.h"
 
 #include <cstdio>
 #include <optional>
@@ -40,10 +39,12 @@ public:
 private:
     std::vector<tvk_sym_entry_t> entries_;
     std::unordered_map<std::string, std::size_t> index_; // by the name in small letters
+
+    friend void tvk_sym_file_set_volatile(tvk_sym_file_t &sym);
 };
 
-// Merges a file into the table: types that disagree keep the table's value. 0, or SYM_ERR_OPEN. A broken
-// entry costs that entry only.
+// Merges a file into the table: types that disagree keep the table's value. 0, or SYM_ERR_OPEN when the file
+// cannot be opened or read to its end. A broken entry costs that entry only.
 int tvk_sym_file_read(tvk_sym_file_t &sym, cstr file);
 // Replaces the file as a whole, or leaves it: 0, SYM_ERR_OPEN, SYM_ERR_WRITE. Without a name the text goes to
 // standard output.

@@ -3,13 +3,13 @@
 
 #include "base/cstr.h"
 
-#include <array>
 #include <cstdint>
 #include <cstdio>
 #include <memory>
 #include <vector>
 
-struct tvk_bmp_file_header_t {
+// The three records lie in the file as they are in memory.
+struct [[gnu::packed]] tvk_bmp_file_header_t {
     std::uint16_t bfType = 0;
     std::uint32_t bfSize = 0;
     std::uint16_t bfRes1 = 0;
@@ -53,12 +53,17 @@ struct tvk_bmp_file_t {
     ~tvk_bmp_file_t();
 };
 
-// Null, with a log line, when it cannot be opened or, for BMP_READ, is no BMP file.
+// Null, with a log line, when it cannot be opened or, for BMP_READ, is no BMP file. BMP_APPEND reads nothing:
+// the caller fills the headers and linesize, and writes header and lines in the order of the file.
 std::unique_ptr<tvk_bmp_file_t> tvk_bmp_open_file(cstr path, int mode);
 // Line 0 is the top one. `buffer` holds linesize bytes. 1, or 0 when it could not be read whole.
 int tvk_bmp_read_line(tvk_bmp_file_t &bmp, void *buffer, int line);
+// Into a file that is stored from the bottom up. 1 when the line is in the file, else 0 with a log line.
 [[nodiscard]] int tvk_bmp_write_line(tvk_bmp_file_t &bmp, const void *buffer, int line);
+// Both headers and the colour table, which never reaches into the pixels. 1 when they are in the file, else
+// 0.
 [[nodiscard]] int tvk_bmp_write_header(tvk_bmp_file_t &bmp);
 void tvk_bmp_print_header(const tvk_bmp_file_t &bmp, std::FILE *stream);
 void tvk_bmp_print_coltab(const tvk_bmp_file_t &bmp, std::FILE *stream);
+// Bytes a stored line; 0 for a depth that BMP files do not have.
 std::int64_t tvk_bmp_calc_line_size(std::int64_t width, int bits);

@@ -37,6 +37,9 @@ const char *tvk_get_img_ext(int format);
 
 // The words of a PNM header, comments skipped. Nothing when none can be read; an empty word is possible.
 std::optional<std::string> tvk_pnm_get_word(std::FILE *stream);
+// The next one or two of them as numbers. 1, or 0 when a word is missing or no number.
+int tvk_pnm_get_gray(std::FILE *stream, unsigned &max);
+int tvk_pnm_get_x_y(std::FILE *stream, unsigned &width, unsigned &height);
 
 struct tvk_pnm_header_t {
     unsigned format = 0;

@@ -8,9 +8,11 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <thread>
 
 using namespace ktl;
@@ -44,6 +46,11 @@ TEST(Child, ReportsAProgramThatCannotStart) {
     EXPECT_EQ(run_child({"/"}).error, EACCES);
 }
 
+TEST(Child, FailsAlsoWhereEndedChildrenAreIgnored) {
+    ::signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(run_child({"false"}).status, 1);
+}
+
 TEST(Child, DoesNotWaitForWhatTheProgramLeftRunning) {
     auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(run_child({"sh", "-c", "sleep 30 & exit 0"}).ok());
@@ -65,6 +72,32 @@ TEST(Child, StopsWithEverythingThatItStarted) {
     EXPECT_EQ(result.status, 128 + SIGKILL);
 }
 
+TEST(Child, StopsAProgramThatWritesFasterThanItIsRead) {
+    stop_flag stop;
+    child_result result = run_child(
+        {"yes"},
+        [&](std::string_view, child_stream) {
+            stop.set();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time to fill the pipe again
+        },
+        &stop);
+    EXPECT_TRUE(result.stopped);
+}
+
+TEST(Child, ReturnsWhenDescriptorsRunOut) {
+    int next = ::dup(0);
+    ::close(next);
+    rlimit old_limit{};
+    getrlimit(RLIMIT_NOFILE, &old_limit);
+    for (int spare = 0; spare <= 8; spare++) {
+        rlimit few{rlim_t(next + spare), old_limit.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        child_result result = run_child({"true"});
+        EXPECT_TRUE(result.ok() || result.error == EMFILE) << spare;
+    }
+    setrlimit(RLIMIT_NOFILE, &old_limit);
+}
+
 TEST(AtomicFile, ReplacesOnCommitOnlyAndKeepsThePermissions) {
     temp_dir dir;
     std::string path = dir / "settings";
@@ -83,6 +116,42 @@ TEST(AtomicFile, ReplacesOnCommitOnlyAndKeepsThePermissions) {
     EXPECT_EQ(read_file(path), "new");
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.path()), {}), 1);
+}
+
+TEST(AtomicFile, TakesTheLongestName) {
+    temp_dir dir;
+    std::string path = dir / std::string(255, 'n');
+    atomic_file file(path);
+    ASSERT_TRUE(file.stream()) << file.error().message();
+    EXPECT_FALSE(file.commit());
+    EXPECT_EQ(read_file(path), "");
+}
+
+TEST(AtomicFile, StaysSharedWhenAMemberOfItsGroupWritesIt) {
+    if (::getuid() != 0)
+        GTEST_SKIP() << "only the superuser can become somebody else";
+    constexpr gid_t operators = 1600;
+    constexpr uid_t anna = 1500;
+    temp_dir dir;
+    std::string path = dir / "settings";
+    write_file(path, "old");
+    ASSERT_EQ(::chown(path.c_str(), 0, operators), 0);
+    ASSERT_EQ(::chmod(path.c_str(), 0664), 0);
+    ASSERT_EQ(::chmod(dir.path().c_str(), 0777), 0);
+    pid_t child = ::fork();
+    if (child == 0) {
+        if (::setgroups(1, &operators) != 0 || ::setgid(anna) != 0 || ::setuid(anna) != 0)
+            ::_exit(1);
+        ::_exit(atomic_file(path).commit() ? 1 : 0);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    struct stat now {};
+    EXPECT_EQ(::stat(path.c_str(), &now), 0);
+    EXPECT_EQ(now.st_uid, anna);
+    EXPECT_EQ(now.st_gid, operators);
+    EXPECT_EQ(now.st_mode & 0777, 0664u);
 }
 
 TEST(AtomicFile, AFailedWriteKeepsTheOldFile) {

@@ -12,7 +12,9 @@
 
 namespace ktl::test {
 
-temp_dir::temp_dir() : path_((std::filesystem::temp_directory_path() / "ktl-test-XXXXXX").string()) {
+temp_dir::temp_dir(const std::string &parent)
+    : path_((parent.empty() ? std::filesystem::temp_directory_path().string() : parent)
+            + "/ktl-test-XXXXXX") {
     if (!::mkdtemp(path_.data()))
         throw std::filesystem::filesystem_error("mkdtemp", path_,
                                                 std::error_code(errno, std::generic_category()));

@@ -9,7 +9,8 @@ namespace ktl::test {
 // A new folder below the system's temporary one, removed with everything in it.
 class temp_dir {
 public:
-    temp_dir();
+    // `parent` may be "/dev/shm" where a test needs many writes and no disk.
+    explicit temp_dir(const std::string &parent = "");
     ~temp_dir();
     temp_dir(const temp_dir &) = delete;
     temp_dir &operator=(const temp_dir &) = delete;

@@ -1,0 +1,41 @@
+#include "base/trans.h"
+
+#include <algorithm>
+#include <string_view>
+
+int trans_str_id(std::span<const trans_str_id_t> table, cstr text, int otherwise) {
+    for (const trans_str_id_t &row : table)
+        if (text == row.str)
+            return row.id;
+    return otherwise;
+}
+
+const char *trans_id_str(std::span<const trans_str_id_t> table, int id, const char *otherwise) {
+    for (const trans_str_id_t &row : table)
+        if (row.id == id)
+            return row.str;
+    return otherwise;
+}
+
+const char *trans_str_str(std::span<const trans_str_str_t> table, cstr text, const char *otherwise) {
+    for (const trans_str_str_t &row : table)
+        if (text == row.org)
+            return row.new_;
+    return otherwise;
+}
+
+unsigned trans_str_mask(std::span<const trans_str_id_t> table, cstr text) {
+    unsigned mask = 0;
+    std::string_view rest = text.view();
+    while (!rest.empty()) {
+        std::string_view piece = rest.substr(0, rest.find(','));
+        for (const trans_str_id_t &row : table) {
+            if (piece == row.str) {
+                mask |= unsigned(row.id);
+                break;
+            }
+        }
+        rest.remove_prefix(std::min(piece.size() + 1, rest.size()));
+    }
+    return mask;
+}

@@ -1,0 +1,135 @@
+#include "cfg/ktl_sym.h"
+
+#include "base/lingo.h"
+#include "base/log.h"
+#include "base/path_comp.h"
+#include "base/trans.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+
+namespace {
+
+constexpr const char *group = "ktl-symbols";
+constexpr int no_store = 1000;
+
+constexpr trans_str_id_t error_texts[] = {
+    {"No error", 0},
+    {"ERROR: Internal lock_t == NULL", LOCK_ERR_LOCK_NULL},
+    {"ERROR: File locked", LOCK_ERR_LOCKED},
+    {"ERROR: open lock file", LOCK_ERR_OPEN_LOCK_FILE},
+    {"ERROR: create lock file", LOCK_ERR_CREATE_LOCK_FILE},
+    {"ERROR: file does not exist", LOCK_ERR_FILE_NO_EXIST},
+    {"ERROR: permission denied", LOCK_ERR_PERMISSION_DENIED},
+    {"ERROR: symbol alread exist", 9},
+    {"ERROR: not enough memory", 10},
+    {"ERROR: null ptr", 11},
+    {"ERROR: wrong typ", 12},
+    {"ERROR: symbol file not open", 13},
+    {"ERROR: open symbol file", 16},
+};
+
+} // namespace
+
+std::unique_ptr<ktl_sym_t> ktl_sym_new() {
+    return std::make_unique<ktl_sym_t>();
+}
+
+std::unique_ptr<ktl_sym_t> ktl_sym_open(cstr file, int mode) {
+    if (file.empty()) {
+        LogPrint(1, "ktl_sym_open: WARNING(%d) no file name\n", file.none() ? 1 : 2);
+        return nullptr;
+    }
+    std::unique_ptr<ktl_sym_t> sym = ktl_sym_new();
+    if (mode) {
+        std::unique_ptr<tvk_lock_t> lock = tvk_lock_file(file, unsigned(mode));
+        if (lock->error) {
+            sym->error = lock->error;
+            lingo_get_info(nullptr, sym->info, 3, LOCK_ERR_OPEN_LOCK_FILE, group, "Open symbol file",
+                           "ERROR: locking symbol file");
+            LogPrint(1, "ktl_sym_open: ERROR lock->error %d\n", lock->error);
+            return sym;
+        }
+        sym->lock = std::move(lock);
+    }
+    sym->file = file.str();
+    tvk_sym_file_read(sym->sym_file, file);
+    return sym;
+}
+
+void ktl_sym_close(std::unique_ptr<ktl_sym_t> sym) {
+    LogPrint(1, "ktl_sym_close: entry\n");
+    sym.reset();
+    LogPrint(1, "ktl_sym_close: exit\n");
+}
+
+std::unique_ptr<ktl_sym_t> ktl_sym_dup(const ktl_sym_t *sym) {
+    if (!sym)
+        return nullptr;
+    std::unique_ptr<ktl_sym_t> copy = ktl_sym_new();
+    copy->sym_file = sym->sym_file;
+    return copy;
+}
+
+int ktl_sym_set(ktl_sym_t *sym, int typ, cstr name, cstr value) {
+    return sym ? tvk_sym_file_update(sym->sym_file, typ, name, value) : 1;
+}
+
+int ktl_sym_volatile_set(ktl_sym_t *sym, int typ, cstr name, cstr value) {
+    return sym ? tvk_sym_file_volatile_insert(sym->sym_file, typ, name, value) : 0;
+}
+
+std::optional<std::string> ktl_sym_get_raw(const ktl_sym_t *sym, cstr name) {
+    const std::string *value = sym ? tvk_sym_file_select(sym->sym_file, name) : nullptr;
+    return value ? std::optional(*value) : std::nullopt;
+}
+
+std::optional<std::string> ktl_sym_get(const ktl_sym_t *sym, cstr name) {
+    if (!sym || name.none()) {
+        LogPrint(1, "ktl_sym_get: WARNING sym=%p name=%p\n", static_cast<const void *>(sym),
+                 static_cast<const void *>(name.none() ? nullptr : name.c_str()));
+        return std::nullopt;
+    }
+    // A symbol that is there without a value stands for nothing; one that is missing stays as written.
+    auto lookup = [sym](const std::string &other) {
+        std::optional<std::string> value = ktl_sym_get_raw(sym, other);
+        return value || !sym->sym_file.find(other) ? value : std::optional<std::string>("");
+    };
+    return tvk_path_comp(lookup, ktl_sym_get_raw(sym, name));
+}
+
+int ktl_sym_get_int(const ktl_sym_t *sym, cstr name, int otherwise) {
+    std::optional<std::string> value = ktl_sym_get(sym, name);
+    if (!value)
+        return otherwise;
+    return int(std::clamp<long>(std::strtol(value->c_str(), nullptr, 10), INT_MIN, INT_MAX));
+}
+
+int ktl_sym_append_read_file(ktl_sym_t &sym, cstr file) {
+    return tvk_sym_file_read(sym.sym_file, file);
+}
+
+int ktl_sym_write(const ktl_sym_t *sym) {
+    if (!sym)
+        return no_store;
+    return tvk_sym_file_write(sym->sym_file, sym->file.empty() ? cstr(nullptr) : cstr(sym->file));
+}
+
+int ktl_sym_write_file(const ktl_sym_t *sym, cstr file) {
+    return sym ? tvk_sym_file_write(sym->sym_file, file) : no_store;
+}
+
+void ktl_sym_log(const ktl_sym_t *sym) {
+    if (sym)
+        tvk_sym_file_log(sym->sym_file);
+}
+
+void ktl_sym_print(const ktl_sym_t *sym, std::FILE *stream) {
+    if (sym)
+        tvk_sym_file_print(sym->sym_file, stream);
+}
+
+const char *ktl_sym_get_err_str(int code) {
+    return lingo_get_string(group, trans_id_str(error_texts, code, "ERROR: Unknown error"));
+}

@@ -1,0 +1,207 @@
+#include "common/copy_dir.h"
+
+#include "base/file_io.h"
+#include "base/format.h"
+#include "base/log.h"
+#include "base/misc_io.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <sys/stat.h>
+#include <vector>
+
+namespace {
+
+// What a folder holds. All names at once, since it changes while they are worked on. None with errno set when
+// it cannot be read.
+std::optional<std::vector<std::string>> names_in(const std::string &path) {
+    std::vector<std::string> names;
+    std::error_code error;
+    std::filesystem::directory_iterator entry(path, error), end;
+    for (; !error && entry != end; entry.increment(error))
+        names.push_back(entry->path().filename().string());
+    errno = error.value();
+    return error ? std::nullopt : std::optional(std::move(names));
+}
+
+void report(const std::string &line) {
+    std::fputs(line.c_str(), stdout);
+    std::fflush(stdout);
+    l_print(line);
+}
+
+bool is_folder(const std::string &path) {
+    struct stat status {};
+    return tvk_stat(path, status) == 0 && S_ISDIR(status.st_mode);
+}
+
+class tree_copy {
+public:
+    tree_copy(cstr dst, int flags) : flags_(flags) {
+        struct stat status {};
+        if (tvk_stat(dst, status) == 0)
+            inside_.push_back(status);
+    }
+
+    // True when everything arrived.
+    bool copy(const std::string &src, const std::string &dst) {
+        struct stat status {};
+        std::optional<std::vector<std::string>> names = names_in(src);
+        if (!names || tvk_stat(src, status) != 0) {
+            report(ktl::format("_copy_dir entry exit(1) %d(%s) src >%s<\n", errno, std::strerror(errno),
+                               src.c_str()));
+            return false;
+        }
+        auto is_same = [&](const struct stat &other) {
+            return other.st_dev == status.st_dev && other.st_ino == status.st_ino;
+        };
+        if (std::ranges::any_of(inside_, is_same)) {
+            report(ktl::format("_copy_dir: ERROR copy into itself ->%s<-\n", src.c_str()));
+            return false;
+        }
+        inside_.push_back(status);
+        bool complete = copy_entries(*names, src + '/', dst + '/');
+        inside_.pop_back();
+        return complete;
+    }
+
+private:
+    bool copy_entries(const std::vector<std::string> &names, const std::string &src, const std::string &dst) {
+        bool complete = true;
+        for (const std::string &name : names) {
+            std::string from = src + name, to = dst + name;
+            int result = 0;
+            if (is_folder(from)) {
+                tvk_mkdir(to, 0777); // may be there already
+                if (!is_folder(to))
+                    report(ktl::format("_copy_dir: ERROR make dir %d  ->%s<-\n", errno, to.c_str()));
+                result = is_folder(to) && copy(from, to) ? 0 : 1;
+            } else {
+                result = copy_file(from, to);
+            }
+            complete = complete && result == 0;
+            if (result < 0) {
+                report(ktl::format("_copy_dir: ERROR copy file %d  ->%s<-\n", errno, from.c_str()));
+                break;
+            }
+        }
+        return complete;
+    }
+
+    int copy_file(const std::string &from, const std::string &to) const {
+        struct stat status {};
+        if (tvk_stat(from, status) == 0 && !S_ISREG(status.st_mode)) {
+            errno = ENOTSUP; // reading a pipe could wait for ever
+            return -1;
+        }
+        return tvk_copy_file(from, to, flags_);
+    }
+
+    int flags_;
+    std::vector<struct stat> inside_; // the destination, and the folders around the one being copied
+};
+
+bool remove_folder(const std::string &path, unsigned flags) {
+    if (tvk_rmdir(path) == 0)
+        return true;
+    bool is_warning = flags & DEL_DIR_WARN;
+    LogPrint(1, "_del_dir: %s delete dir %d  ->%s<-\n", is_warning ? "WARNING" : "ERROR", errno,
+             path.c_str());
+    return is_warning;
+}
+
+int delete_contents(const std::string &path, unsigned flags) {
+    LogPrint(1, "_del_dir: entry len=%d ->%s<-\n", int(path.size()), path.c_str());
+    std::optional<std::vector<std::string>> names = names_in(path);
+    if (!names) {
+        LogPrint(1, "_del_dir entry  exit(1) %d ->%s<-\n", errno, path.c_str());
+        return 1;
+    }
+    for (const std::string &name : *names) {
+        LogPrint(1, "_del_dir: d_name  >%s<>%s<\n", path.c_str(), name.c_str());
+        std::string entry = path + '/' + name;
+        struct stat status {};
+        if (::lstat(entry.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) {
+            delete_contents(entry, flags);
+            if (!remove_folder(entry, flags))
+                return 1;
+        } else if (tvk_unlink(entry) != 0) {
+            LogPrint(1, "_del_dir: ERROR unlink file %d  ->%s<-\n", errno, entry.c_str());
+            return 1;
+        }
+    }
+    LogPrint(1, "_del_dir: exit ->%s<-\n", path.c_str());
+    return 0;
+}
+
+// The number of files that stand directly in the folder.
+int prune(const std::string &path) {
+    LogPrint(1, "_del_dir_empty: entry ->%s<-\n", path.c_str());
+    std::optional<std::vector<std::string>> names = names_in(path);
+    if (!names) {
+        LogPrint(1, "_del_dir_empty entry  exit(1) %d ->%s<-\n", errno, path.c_str());
+        return 1;
+    }
+    int files = 0;
+    for (const std::string &name : *names) {
+        std::string entry = path + '/' + name;
+        struct stat status {};
+        if (::lstat(entry.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+            files++;
+        else if (prune(entry) == 0)
+            tvk_rmdir(entry); // stays when a folder in it has files
+    }
+    LogPrint(1, "_del_dir_empty: exit ->%s<-\n", path.c_str());
+    return files;
+}
+
+} // namespace
+
+int copy_dir(cstr src, cstr dst, int flags) {
+    bool complete = tree_copy(dst, flags | COPY_LAZY).copy(src.str(), dst.str());
+    if (complete && !(flags & COPY_LAZY)) {
+        // Once for all files: a disk takes a wait for each small one badly.
+        ktl::unique_fd folder(tvk_open(dst, O_RDONLY | O_DIRECTORY));
+        complete = ::syncfs(folder.get()) == 0;
+        if (!complete)
+            report(ktl::format("_copy_dir: ERROR write to disk %d  ->%s<-\n", errno, dst.c_str()));
+    }
+    return complete ? 0 : 1;
+}
+
+int del_dir_files(cstr path) {
+    return delete_contents(path.str(), 0);
+}
+
+int del_dir(cstr path) {
+    int error = delete_contents(path.str(), 0);
+    if (error || tvk_rmdir(path) == 0)
+        return error;
+    LogPrint(1, "del_dir: ERROR delete ->%s<-\n", path.c_str());
+    return -1;
+}
+
+int del_dir_ext(cstr path, unsigned flags) {
+    if (delete_contents(path.str(), flags) != 0) {
+        LogPrint(1, "del_dir_ext: ERROR(1) delete ->%s<-\n", path.c_str());
+        return 1;
+    }
+    if (!(flags & DEL_DIR_SELF) || tvk_rmdir(path) == 0)
+        return 0;
+    if (flags & DEL_DIR_WARN) {
+        LogPrint(1, "del_dir_ext: WARNING delete ->%s<-\n", path.c_str());
+        return 0;
+    }
+    LogPrint(1, "del_dir_ext: ERROR(2) delete ->%s<-\n", path.c_str());
+    return -1;
+}
+
+int del_dir_empty(cstr path) {
+    prune(path.str());
+    return 0;
+}

@@ -1,0 +1,99 @@
+// Views, icons, themes and languages: the user's own beside those of the installation.
+#include "base/log.h"
+#include "base/misc_io.h"
+#include "base/path.h"
+#include "common/global_prop.h"
+#include "common/ktl_env_parts.h"
+
+#include <unistd.h>
+
+using ktl::env_or_own;
+
+namespace {
+
+struct choice_t {
+    const std::string &wanted; // by the program's command line; empty for none
+    const char *symbol;        // stored by the user
+    const char *otherwise;
+    const char *file = nullptr; // what is looked for in the folder of that name
+};
+
+// What the command line names, if it is there; else what the symbol or the default names, even if it is not.
+std::string choose(ktl_env_t &env, const std::string &custom, const std::string &system,
+                   const choice_t &choice) {
+    auto exists = [](const std::string &path) { return tvk_access(path, F_OK) == 0; };
+    auto find = [&](cstr name) {
+        std::string own = gen_path({custom, name, choice.file});
+        return exists(own) ? own : gen_path({system, name, choice.file});
+    };
+    if (!choice.wanted.empty())
+        if (std::string path = find(choice.wanted); exists(path))
+            return path;
+    std::string name = ktl_env_get(&env, choice.symbol);
+    return find(name.empty() ? cstr(choice.otherwise) : cstr(name));
+}
+
+} // namespace
+
+void ktl_env_create_path_view_active(ktl_env_t *env) {
+    env = env_or_own(env);
+    if (env)
+        env->path_view_active = choose(*env, env->path_view_custom, env->path_view_system,
+                                       {global_prop.path_user_view, "USER_VIEW", "default"});
+}
+
+void ktl_env_create_path_icon_active(ktl_env_t *env) {
+    env = env_or_own(env);
+    if (env)
+        env->path_icon_active = choose(*env, env->path_icon_custom, env->path_icon_system,
+                                       {global_prop.path_user_icon, "USER_ICON", "2021"});
+}
+
+void ktl_env_create_path_theme_active(ktl_env_t *env) {
+    env = env_or_own(env);
+    if (env)
+        env->path_theme_active =
+            choose(*env, env->path_theme_custom, env->path_theme_system,
+                   {global_prop.path_user_theme, "USER_THEME", "default", "gtk-2.0/gtkrc"});
+}
+
+std::optional<std::string> ktl_env_check_view_file(cstr dir, cstr file) {
+    if (!KTL_ENV || dir.empty() || file.empty())
+        return std::nullopt;
+    std::string path = gen_path({KTL_ENV->path_view_active, dir, file});
+    bool found = tvk_access(path, F_OK) == 0;
+    std::string line = "ktl_env_check_view_file: >" + path + (found ? "< found\n" : "< not found\n");
+    l_print(line);
+    dbg_printf("%s", line.c_str());
+    return found ? std::optional(path) : std::nullopt;
+}
+
+namespace ktl {
+
+void init_shares(ktl_env_t &env) {
+    const struct {
+        const char *name;
+        std::string &custom, &system;
+    } kinds[] = {
+        {"views", env.path_view_custom, env.path_view_system},
+        {"icons", env.path_icon_custom, env.path_icon_system},
+        {"themes", env.path_theme_custom, env.path_theme_system},
+        {"languages", env.language.path_custom, env.language.path_system},
+    };
+    for (const auto &kind : kinds) {
+        kind.custom = gen_path({env.home, "share", kind.name});
+        kind.system = gen_path({env.path_ktl_root, "share", kind.name});
+        make_folder(kind.custom, 100);
+    }
+    ktl_env_create_path_view_active(&env);
+    ktl_env_create_path_icon_active(&env);
+    ktl_env_create_path_theme_active(&env);
+    choose_language(env);
+}
+
+void choose_language(ktl_env_t &env) {
+    env.language.path_active = choose(env, env.language.path_custom, env.language.path_system,
+                                      {global_prop.path_user_language, "LANGUAGE_FILE", "english"});
+}
+
+} // namespace ktl

@@ -1,0 +1,233 @@
+#include "common/ktl_read_env.h"
+
+#include "base/ascii.h"
+#include "base/copy.h"
+#include "base/format.h"
+#include "base/lingo.h"
+#include "base/log.h"
+#include "base/misc_io.h"
+#include "base/path.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env_parts.h"
+#include "common/ktl_home.h"
+#include "common/ktl_scanner_cfg.h"
+#include "common/option.h"
+#include "common/shared_files.h"
+#include "common/ui_port.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <unistd.h>
+
+int StartRemoteCtrlServer = 0;
+std::string ktl_env_script_name;
+
+namespace {
+
+constexpr int remote_ctrl_port = 8117;
+
+bool exists(cstr path) {
+    return tvk_access(path, F_OK) == 0;
+}
+
+// Marker files beside "bin" tell that an installation carries its data with it, on a stick for example. True
+// when they fix the root of the program.
+bool read_markers() {
+    std::string root = ktl_get_running_root();
+    if (root.empty())
+        return false;
+    auto is_marked = [&](const char *marker) { return exists(root + "/" + marker); };
+    bool all = is_marked("ktl-to-go"), fixes_root = all || is_marked("ktl-root");
+    if (fixes_root)
+        ktl_set_exe_path(root);
+    std::filesystem::path around = root;
+    if (ktl::equal_ignoring_case(around.filename().string(), "Program"))
+        around = around.parent_path();
+    if (all || is_marked("ktl-home"))
+        ktl_set_home((around / "Skarvel").string());
+    if (all || is_marked("ktl-data"))
+        ktl_set_cfg_path((around / "ProgramData").string());
+    return fixes_root;
+}
+
+void set_roots(ktl_env_t &env) {
+    env.home = env.home_600 = ktl_get_home();
+    env.home_660 = ktl_get_home_660();
+    env.home_560 = ktl_get_home_560();
+    env.home_510 = ktl_get_home_510();
+    env.home_500 = ktl_get_home_500();
+    env.path_allusersprofile = env.path_userprofile = ktl_get_cfg_path();
+    env.home_user = gen_path({env.path_userprofile, ".Skarvel 6.00"});
+    env.path_user_cfg = gen_path({env.home_user, "cfg"});
+}
+
+// The symbols of the user over the built-in ones. True for a new user, who has none yet.
+bool read_symbols(ktl_env_t &env, bool is_portable) {
+    ktl_sym_t &sym = *env.ktl_sym;
+    sym.file = gen_path({env.path_user_cfg, "ktl.cfg"});
+    bool is_new = !exists(sym.file);
+    ktl_sym_append_read_file(sym, sym.file);
+    ktl::define_symbols(env);
+    ktl_sym_append_read_file(sym, sym.file);
+    env.stored_symbols = sym.sym_file;
+    if (is_portable)
+        ktl::define_places(env); // they moved with the installation
+    bool is_changed = std::ranges::any_of(sym.sym_file.entries(), [&](const tvk_sym_entry_t &entry) {
+        return entry.value != env.stored_symbols.find(entry.name)->value;
+    });
+    if (is_new || is_changed) {
+        ktl::make_folder(env.path_user_cfg, 0);
+        if (int error = ktl_write_env(&env))
+            dbg_printf("ktl_env_init_def: ERROR %d write >%s<\n", error, sym.file.c_str());
+    }
+    return is_new;
+}
+
+void set_variables(const ktl_env_t &env) {
+    const char *path = std::getenv("PATH");
+    ::setenv("PATH", (env.path_bin + ":" + (path ? path : "")).c_str(), 1);
+    dbg_printf("ktl_env_init_def: PATH=%s\n", std::getenv("PATH"));
+    ::setenv("MAGICK_CONFIGURE_PATH", env.path_bin.c_str(), 1);
+    ::setenv("CYGWIN", "nodosfilewarning", 1);
+}
+
+// The shared settings of version 5.10, once: what is removed from the new folder stays removed. The copy
+// takes its place when it is complete, so a start that was cut short is made up for.
+void take_over_old_settings(const ktl_env_t &env) {
+    bool all = !exists(env.path_all_cfg);
+    bool old_cfg = all && exists(env.path_all_cfg_old), old_scanners = exists(env.path_cfg_scanner_old);
+    if (exists(env.path_cfg_scanner) || (!old_cfg && !old_scanners))
+        return;
+    const std::string &target = all ? env.path_all_cfg : env.path_cfg_scanner;
+    std::string copy = target + "-" + std::to_string(::getpid());
+    std::string scanners = all ? copy + "/scanner" : copy;
+    constexpr int flags = COPY_KEEP_EXISTING | COPY_SHARED;
+    ktl::make_folder(scanners, 0);
+    int failed = old_cfg ? copy_dir(env.path_all_cfg_old, copy, flags) : 0;
+    if (old_scanners)
+        failed += copy_dir(env.path_cfg_scanner_old, scanners, flags);
+    if (failed)
+        ktl_read_env_msg("WARNING: can't copy all settings of version 5.10", false);
+    if (tvk_rename(copy, target) != 0)
+        del_dir(copy); // another program was faster
+}
+
+void load_translations(ktl_env_t &env) {
+    ktl::choose_language(env); // a new user has just done so
+    if (lingo_load_file(tvk_del_cmp_file_ext(env.language.path_active, "lingo")) != 0)
+        return;
+    env.lingo_ok = 1;
+    lingo_sym_system_set("KTL_VERSION", KTL_VERSION);
+}
+
+// Offers to keep the log of a run that crashed, before a new one takes its place.
+void save_crash_log(const std::string &log) {
+    auto text = [](const char *english) { return lingo_get_string("startup", english); };
+    int answer =
+        ktl::ui_port.question(text("Last KTL session crashed. Save log file?"),
+                              {{text("Yes"), TVK_ANSWER_YES}, {text("No"), TVK_ANSWER_NO}}, TVK_ANSWER_YES);
+    if (answer != TVK_ANSWER_YES)
+        return;
+    std::optional<std::string> file =
+        ktl::ui_port.save_file(text("Save Log File"), tvk_split_file_part(log), "*.log");
+    if (!file)
+        return;
+    std::string dump = gen_path({tvk_split_path(log), "scan.dump"});
+    if (tvk_copy_file(log, file, 0) != 0
+        || tvk_copy_mem_to_file("Saved after crash\n", file, COPY_APPEND) != 0
+        || (exists(dump) && tvk_copy_file(dump, file, COPY_APPEND) != 0))
+        ktl_read_env_msg(text("ERROR: can't save log file"), false);
+}
+
+void open_log(ktl_env_t &env, cstr log_id, bool log_stdout) {
+    std::string file = ktl_read_env_var(&env, log_id, true);
+    if (LogCheckCrash(file))
+        save_crash_log(file);
+    dbg_printf("open LogFile >%s<\n", file.c_str());
+    LogOpen(file, LOG_OPEN_NEW | (log_stdout ? LOG_OPEN_STDOUT : 0), env.version);
+    LogPrint(1, "KTL MSYS2\n");
+    LogSetFlags(8);
+    if (std::string home = ktl_env_get(&env, "KTL_HOME"); home != env.home)
+        LogPrint(1,
+                 "ktl_read_env: WARNING data in two places: KTL_HOME is >%s< in >%s<, but the home is >%s<\n",
+                 home.c_str(), env.ktl_sym->file.c_str(), env.home.c_str());
+}
+
+// What is new in the shipped list joins the one in use.
+void update_list(const std::string &shipped, const std::string &used) {
+    if (!exists(shipped))
+        return;
+    int error = exists(used) ? ktl::update_shared_cfg(
+                    [&](int mode) { return ktl_cfg_new_merge_files_if_new(shipped, used, mode); })
+                             : tvk_copy_file(shipped, used, COPY_KEEP_EXISTING | COPY_SHARED);
+    if (error)
+        LogPrint(1, "ktl_env_copy_templates: ERROR %d >%s<>%s<\n", error, shipped.c_str(), used.c_str());
+}
+
+// The user's own templates stay as they are.
+void copy_templates(const ktl_env_t &env) {
+    const struct {
+        const char *name;
+        const std::string &dst;
+    } folders[] = {
+        {"templates", env.path_templates},
+        {"job-templates", env.path_job_templates},
+        {"add-ons", env.path_add_ons},
+    };
+    int failed = 0, number = 0;
+    for (const auto &folder : folders) {
+        std::string src = gen_path({env.path_ktl_root, folder.name});
+        number++;
+        if (!exists(src))
+            continue;
+        failed += copy_dir(src, folder.dst, COPY_KEEP_EXISTING | COPY_LAZY);
+        std::string line = ktl::format("ktl_env_copy_templates(%d): %d >%s<>%s<\n", number, failed,
+                                       src.c_str(), folder.dst.c_str());
+        l_print(line);
+        dbg_printf("%s", line.c_str());
+    }
+    update_list(env.file_src_user_list, env.file_dst_user_list);
+    update_list(env.file_src_modes_list, env.file_dst_modes_list);
+    if (failed)
+        ktl_read_env_msg("WARNING: can't copy templates", false);
+}
+
+} // namespace
+
+std::unique_ptr<ktl_env_t> ktl_read_env(cstr version, cstr log_id, bool check_first, bool log_stdout) {
+    bool is_portable = read_markers();
+    init_default_option();
+    if (StartRemoteCtrlServer)
+        ktl::ui_port.start_remote_ctrl(remote_ctrl_port);
+
+    auto env = std::make_unique<ktl_env_t>();
+    env->version = version.str();
+    set_roots(*env);
+    ktl::make_folder(env->home, 0);
+    bool is_new_user = read_symbols(*env, is_portable);
+    env->path_ktl_root = ktl_read_env_var(env.get(), "EXE_DIR", true);
+    env->path_docu = ktl_read_env_var(env.get(), "DOC_DIR", true);
+    ktl::set_folders(*env);
+    set_variables(*env);
+    ktl::init_shares(*env);
+    take_over_old_settings(*env);
+    if (!KTL_ENV)
+        KTL_ENV = env.get();
+    if (check_first && is_new_user)
+        ktl::ui_port.first_setup();
+
+    ktl::make_folders(*env);
+    load_translations(*env);
+    ktl_env_read_global_symbols(env.get());
+    if (!log_id.none())
+        open_log(*env, log_id, log_stdout);
+    copy_templates(*env);
+    ktl_sym_log(env->ktl_sym.get());
+    ktl::ui_port.init_modes();
+    if (int error = ktl_scanner_cfg_create_virtual_rescan(env->path_cfg_scanner, env->skv_srv_port))
+        LogPrint(1, "ktl_read_env: ERROR %d write virtual rescan\n", error);
+    ktl::log_folders(*env);
+    return env;
+}

@@ -1,0 +1,254 @@
+#include "common/status_str.h"
+
+#include "base/ascii.h"
+#include "base/format.h"
+#include "base/lingo.h"
+#include "base/log.h"
+#include "common/ui_port.h"
+#include "image/tvk_img_check.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <iterator>
+
+namespace {
+
+constexpr const char *group = "status";
+
+struct status_t {
+    int code;
+    int typ;
+    const char *text; // a place for a number takes the code itself
+};
+
+constexpr int message = STATUS_MESSAGE, error = STATUS_ERROR, warning = STATUS_WARNING;
+
+// In the order of their codes.
+constexpr status_t table[] = {
+    {0, warning, "Ready"},
+    {1, error, "Scanner Error %05d: Scanner in use"},
+    {2, error, "Scanner Error %05d: Session ID invalid or expired"},
+    {4, error, "Scanner Error %05d: Invalid password"},
+    {5, error, "Scanner Error %05d: PCI hardware"},
+    {7, error, "STOP button pressed"},
+    {8, error, "Press START button or insert document"},
+    {9, error, "Warm up -> retry"},
+    {10, error, "Scanner Error %05d: Setting out of range"},
+    {11, error, "Scanner Error %05d: Setting does not exist"},
+    {12, error, "Scanner Error %05d: Invalid docsize"},
+    {13, error, "Scanner Error %05d: No scan"},
+    {14, error, "Scanner Error %05d: Invalid colormode or resolution"},
+    {15, error, "Scanner Error %05d: Invalid picking"},
+    {16, error, "Scanner Error %05d: Paper in exit"},
+    {17, error, "Scanner Error %05d: Paper in transport"},
+    {18, error, "Scanner Error %05d: Paper jam"},
+    {19, error, "Scanner Error %05d: Buffer overflow"},
+    {20, error, "Scanner Error %05d: Mechanical error CCD"},
+    {21, error, "Scanner Error %05d: Mechanical error focus"},
+    {22, error, "Scanner Error %05d: Mechanical error mirror"},
+    {23, error, "Scanner Error %05d: CCD hardware"},
+    {30, error, "Scanner Error %05d: File format"},
+    {33, error, "Scanner Error %05d: No image available"},
+    {40, error, "Scanner Error %05d: No focus point found"},
+    {44, error, "Scanner Error %05d: White balance failed"},
+    {144, warning, "Scanner Warning %05d: Light level is low"},
+    {180, warning, "Scanner Warning %05d: Deskew failed"},
+    {1002, error, "API Error %05d: Missing IP address"},
+    {1003, error, "API Error %05d: File open error or disk full"},
+    {1005, error, "API Error %05d: Disconnect scanner"},
+    {1007, error, "API Error %05d: Transfering preview"},
+    {1008, error, "API Error %05d: Transfering image"},
+    {1009, error, "API Error %05d: Get scan parameter"},
+    {1012, error, "API Error %05d: Network connection failed"},
+    {1013, error, "API Error %05d: Unknown host"},
+    {1014, error, "API Error %05d: TCP/IP write"},
+    {1015, error, "API Error %05d: TCP/IP read"},
+    {1016, error, "API Error %05d: Socket"},
+    {1017, error, "API Error %05d: TCP/IP write time out"},
+    {1018, error, "API Error %05d: TCP/IP Read time out"},
+    {1019, error, "API Error %05d: Invalid HTTP header"},
+    {1020, error, "API Error %05d: Write image file or disk full"},
+    {1021, error, "API Error %05d: Can't stat file"},
+    {1022, error, "API Error %05d: TCP/IP write time out"},
+    {1023, error, "API Error %05d: TCP/IP Read time out"},
+    {1024, error, "API Error %05d: Not enough memory"},
+    {1032, error, "API Error %05d: Contentype text required"},
+    {1033, error, "API Error %05d: Contentype text required"},
+    {1034, error, "API Error %05d: page not found"},
+    {1035, error, "API Error %05d: Network connection timeout"},
+    {1037, error, "Scan interupted"},
+    {1038, warning, "No session id"},
+    {1039, warning, "API Error %05d: Missing content type"},
+    {1040, warning, "API Warning %05d: No status line available"},
+    {1041, error, "API Error %05d: Url to long"},
+    {1045, error, "API Error %05d: Socket gracefully closed"},
+    {1046, error, "API Error %05d: Probably not a Skarvel device"},
+    {1050, error, "API Error %05d: Tiff image > 4GB"},
+    {1051, warning, "API Warning %05d: Tiff image > 4GB, truncated"},
+    {1052, warning, "API Warning %05d: Jpeg image >= 65499 lines, truncated"},
+    {1053, error, "API Error %05d: Invalid Location, check your network"},
+    {1054, error, "API Error %05d: Write image file or disk full"},
+    {1055, warning, "API Error %05d: Wrong host id"},
+    {1056, warning, "API Error %05d: Options"},
+    {1200, warning, "HTTP Status %05d: Status OK"},
+    {1201, warning, "HTTP Status %05d: Created"},
+    {1202, warning, "HTTP Status %05d: accepted"},
+    {1204, warning, "HTTP Error %05d: No content"},
+    {1301, warning, "HTTP Error %05d: Moved permanently"},
+    {1302, warning, "HTTP Error %05d: Moved temporarily"},
+    {1304, warning, "HTTP Error %05d: Not modified"},
+    {1400, warning, "HTTP Error %05d: Bad request"},
+    {1401, warning, "HTTP Error %05d: Unauthorized"},
+    {1403, warning, "HTTP Error %05d: Forbidden"},
+    {1404, warning, "HTTP Error %05d: Not found"},
+    {1500, warning, "HTTP Error %05d: Internal server error"},
+    {1501, warning, "HTTP Error %05d: Not implemented"},
+    {1502, warning, "HTTP Error %05d: Bad gateway"},
+    {1503, warning, "HTTP Error %05d: Service unavailable"},
+    {1504, warning, "HTTP Error %05d: Gateway Timeout"},
+    {1505, warning, "HTTP Error %05d: Request Timeout"},
+    {2000, warning, "Scanner Warning"},
+    {2001, error, "Scanner Error"},
+    {9997, warning, "Scanner Error %05d: Create time"},
+    {9998, warning, "Scanner Error %05d: Create id"},
+    {9999, error, "Scanner Error %05d: Internal error"},
+    {10001, error, "KTL Error %05d: ERROR"},
+    {10002, error, "KTL Error %05d: Not enough memory for request"},
+    {10006, error, "KTL Error %05d: Can't create config file"},
+    {10007, error, "KTL Error %05d: Open config file"},
+    {10008, error, "KTL Error %05d: can't create scan dir"},
+    {10009, error, "KTL Error %05d: Not enough memory"},
+    {10010, error, "KTL Error %05d: Reload, image file not found"},
+    {10011, error, "KTL Error %05d: Can't get scanner info"},
+    {10013, error, "KTL Error %05d: To much images. More than 65536"},
+    {10014, error, "KTL Error %05d: can't create trace dir"},
+    {10015, error, "KTL Error %05d: Job file ist locked"},
+    {10016, error, "KTL Error %05d: Open job file"},
+    {10017, warning, "KTL Warning %05d: Max images reached"},
+    {10018, warning, "KTL Error %05d: Open finalize job file"},
+    {10019, warning, "KTL Error %05d: Reading finalize job file"},
+    {20001, message, "Connect scanner"},
+    {20002, message, "Transfering preview"},
+    {20003, message, "Transfer preview finished"},
+    {20004, message, "Transfering image"},
+    {20005, message, "Transfer image finished"},
+    {20006, message, "ERROR: Transfer failed"},
+    {20007, message, "Transfer interrupted"},
+    {20008, message, "Ready"},
+    {20009, message, "Set scan parameter"},
+    {20010, message, "Start scan"},
+    {20011, message, "Disconnect scanner"},
+    {20012, message, "Press START button or insert document"},
+    {20013, message, "Get scan parameter"},
+    {20014, message, "Display preview image"},
+    {20015, message, "Display image"},
+    {20016, message, "Reload image"},
+    {20017, message, "Scan stopped"},
+    {20018, message, "Wait for rescan or delete. Press START button!"},
+    {20019, message, "Waiting batch wait time"},
+    {20021, message, "Batch delay %d"},
+    {20022, warning, "Check preview %d"},
+    {20023, warning, "Check image %d"},
+    {20024, warning, "Scan %d"},
+    {20025, warning, "Transfering thumbnail"},
+    {20026, warning, "Transfer thumbnail finished"},
+    {20027, warning, "Unknown status %d"},
+    {20028, warning, "Check thumbnail %d"},
+    {20029, message, "Batch start delay %d"},
+};
+
+const status_t *find_status(int code) {
+    const status_t *row = std::ranges::lower_bound(table, code, {}, &status_t::code);
+    return row != std::end(table) && row->code == code ? row : nullptr;
+}
+
+// Codes whose number is a time that only the caller knows.
+bool takes_seconds(int code) {
+    return code == 20021 || code == 20029;
+}
+
+const char *class_word(int typ) {
+    return typ == STATUS_MESSAGE ? "MESSAGE: " : typ == STATUS_ERROR ? "ERROR::  " : "WARNING: ";
+}
+
+// The states of a scan; those not listed say nothing to the operator.
+constexpr struct {
+    int state, code;
+} scan_states[] = {
+    {0, 0},      {1, 0},      {2, 20001},  {3, 20009},  {4, 20010},  {6, 20025},  {7, 20026},
+    {8, 20002},  {9, 20003},  {10, 20004}, {11, 20005}, {12, 20011}, {13, 20008}, {14, 20012},
+    {15, 20012}, {18, 20028}, {19, 20022}, {20, 20023}, {21, 20024},
+};
+
+} // namespace
+
+int status_get_str(int code, std::string &text) {
+    LogPrint(1, "status_get_str: code=>%d<\n", code);
+    const status_t *row = find_status(code);
+    const char *found = lingo_get_string(group, row ? row->text : "Unknown status code %d");
+    LogPrint(1, "status_get_str: p=>%s<\n", found);
+    text = takes_seconds(code) ? found : status_format(found, code);
+    return row ? row->typ : warning;
+}
+
+std::string status_format(cstr text, int number) {
+    std::string result;
+    int places = 0;
+    for (const char *c = text.c_str(); *c; c++) {
+        if (*c != '%') {
+            result += *c;
+            continue;
+        }
+        c++;
+        bool zeros = *c == '0';
+        int width = 0;
+        for (; ktl::is_digit(*c) && width < 100; c++)
+            width = width * 10 + (*c - '0');
+        if (*c == 'd' && ++places == 1)
+            result += ktl::format(zeros ? "%0*d" : "%*d", width, number);
+        else if (*c == '%')
+            result += '%';
+        else
+            return text.str();
+    }
+    return places == 1 ? result : text.str();
+}
+
+int status_print_msg(std::FILE *fp) {
+    for (const status_t &row : table) {
+        std::string text;
+        int typ = status_get_str(row.code, text);
+        std::fprintf(fp, "KTL_MSG: %s%10d >%s<\n", class_word(typ), row.code, text.c_str());
+    }
+    return 0;
+}
+
+int tvk_skv_scan_to_ktl_stat(int state) {
+    for (const auto &row : scan_states)
+        if (row.state == state)
+            return row.code;
+    LogPrint(1, "tvk_skv_scan_to_ktl_stat: unknown code %d\n", state);
+    std::printf("tvk_skv_scan_to_ktl_stat: unknown code %d\n", state);
+    return 20027;
+}
+
+std::string ktl_get_img_err_str(int err) {
+    if (err == 0)
+        return lingo_get_string(group, "Ok");
+    if (err == IMG_CHECK_TIFF_TOO_LARGE)
+        return lingo_get_string(group, "ERROR: Tif image > 4GB");
+    std::string number = ktl::format("%08x", unsigned(err));
+    return lingo_sym_get_str({{"ERRNO", number}, {"ERRNO_STR", number}}, group,
+                             "Unknown error %ERRNO% %ERRNO_STR%");
+}
+
+int ktl_prg_error(int code, std::source_location at) {
+    const char *slash = std::strrchr(at.file_name(), '/');
+    std::string text =
+        ktl::format("%s in file %s line %u\n", code == 1 ? "ERROR: Not enoug memory" : "Unknown Error",
+                    slash ? slash + 1 : at.file_name(), unsigned(at.line()));
+    LogPrint(1, "ktl_prg_error: %s", text.c_str());
+    ktl::ui_port.message(text, TVK_STATUS_ERROR);
+    return 0;
+}

@@ -1,0 +1,18 @@
+// The languages that the OCR program can read: one for each ".traineddata" file in its folder.
+#pragma once
+
+#include "base/cstr.h"
+
+#include <cstdio>
+#include <optional>
+#include <string>
+#include <vector>
+
+struct key_val_t {
+    std::string key, val;
+};
+
+// Codes with their names in the user's language, sorted by name. None when the folder cannot be read.
+std::optional<std::vector<key_val_t>> get_tesseract_key_val_list(cstr path);
+// The same as texts to translate, for the translation tool: 0, or 1.
+int generate_tesseract_lingo_list_file(std::FILE *fp, cstr path);

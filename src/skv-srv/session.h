@@ -1,0 +1,25 @@
+// The session of the scanner protocol, and the requests that concern the device itself.
+#pragma once
+
+#include "http.h"
+
+namespace srv {
+
+// Whether the request may go on. When not, the reply holds the refusal and the handler writes nothing more.
+bool skvcheck_session(http_reply &reply, const http_request &request, const std::string &id);
+
+// The same for requests that any program of this machine may send, with or without a session.
+bool check_local_caller(http_reply &reply, const http_request &request);
+// The same for requests that change or end the service: a web page open in the operator's browser, which is a
+// local caller too, may not send them.
+bool check_local_program(http_reply &reply, const http_request &request);
+
+void skvopen(http_reply &reply, const http_request &request);
+void skvclose(http_reply &reply, const http_request &request);
+void skvinfo(http_reply &reply, const http_request &request);
+void skvevents(http_reply &reply, const http_request &request);
+void skvsendcmd(http_reply &reply, const http_request &request);
+void skvshutdown(http_reply &reply, const http_request &request);
+void ws_cgi(http_reply &reply, const http_request &request);
+
+} // namespace srv

@@ -1,0 +1,81 @@
+#include "tools/to_tiff_options.h"
+
+#include "base/misc_io.h"
+
+#include <cstdlib>
+#include <unistd.h>
+
+bool set_to_tiff_option(to_tiff_t &options, char letter, const std::string &value) {
+    switch (letter) {
+    case 'c':
+        if (!parse_compression(value, options.compression) || options.compression.scheme == COMPRESSION_JBIG)
+            return false;
+        if (options.compression.scheme == COMPRESSION_ADOBE_DEFLATE)
+            options.compression.scheme = COMPRESSION_DEFLATE;
+        return true;
+    case 'r':
+        options.rowsperstrip = static_cast<std::uint32_t>(std::atoll(value.c_str()));
+        return true;
+    case 'R':
+        options.dpi = std::atoi(value.c_str());
+        return true;
+    case 'X':
+        options.xmp_file = value;
+        return true;
+    case 'o':
+        options.outfile = value;
+        return true;
+    }
+    return false;
+}
+
+bool set_to_tiff_fields(TIFF *out, const to_tiff_t &options, const to_tiff_format_t &format) {
+    const tiff_compression_t &compression = options.compression;
+    int photometric = format.photometric;
+    if (photometric == PHOTOMETRIC_RGB && compression.scheme == COMPRESSION_JPEG
+        && compression.jpegcolormode == JPEGCOLORMODE_RGB)
+        photometric = PHOTOMETRIC_YCBCR; // the library converts
+    TIFFSetField(out, TIFFTAG_IMAGEWIDTH, format.width);
+    TIFFSetField(out, TIFFTAG_IMAGELENGTH, format.length);
+    TIFFSetField(out, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
+    TIFFSetField(out, TIFFTAG_SAMPLESPERPIXEL, format.spp);
+    TIFFSetField(out, TIFFTAG_BITSPERSAMPLE, format.bits);
+    TIFFSetField(out, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+    TIFFSetField(out, TIFFTAG_PHOTOMETRIC, photometric);
+    TIFFSetField(out, TIFFTAG_COMPRESSION, *compression.scheme);
+    switch (*compression.scheme) {
+    case COMPRESSION_CCITTFAX3:
+        TIFFSetField(out, TIFFTAG_GROUP3OPTIONS, compression.g3opts.value_or(0));
+        break;
+    case COMPRESSION_LZW:
+    case COMPRESSION_DEFLATE:
+        if (compression.predictor.value_or(0) != 0)
+            TIFFSetField(out, TIFFTAG_PREDICTOR, *compression.predictor);
+        break;
+    case COMPRESSION_JPEG:
+        TIFFSetField(out, TIFFTAG_JPEGQUALITY, compression.quality);
+        TIFFSetField(out, TIFFTAG_JPEGCOLORMODE, compression.jpegcolormode);
+        break;
+    }
+    TIFFSetField(out, TIFFTAG_ROWSPERSTRIP,
+                 format.single_strip && options.rowsperstrip == 0
+                     ? format.length
+                     : TIFFDefaultStripSize(out, options.rowsperstrip));
+    set_to_tiff_resolution(out, options.dpi, options.dpi);
+    return options.xmp_file.empty() || tiff_set_xmp(out, options.xmp_file);
+}
+
+void set_to_tiff_resolution(TIFF *out, double x, double y, int unit) {
+    if (x <= 0 || y <= 0)
+        return;
+    TIFFSetField(out, TIFFTAG_XRESOLUTION, x);
+    TIFFSetField(out, TIFFTAG_YRESOLUTION, y);
+    TIFFSetField(out, TIFFTAG_RESOLUTIONUNIT, unit);
+}
+
+void print_open_error(cstr path) {
+    const char *why = tvk_access(path, F_OK) != 0   ? "Does not exist."
+                      : tvk_access(path, R_OK) != 0 ? "No read access."
+                                                    : "Can not open.";
+    std::fprintf(stderr, "%s: %s\n", path.c_str(), why);
+}

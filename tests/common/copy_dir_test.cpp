@@ -1,0 +1,88 @@
+#include "common/copy_dir.h"
+#include "test-support/temp_dir.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+namespace fs = std::filesystem;
+using ktl::test::file_exists;
+using ktl::test::read_file;
+using ktl::test::write_file;
+
+class CopyDir : public testing::Test {
+protected:
+    CopyDir() {
+        fs::create_directories(src + "/a/b");
+        fs::create_directories(dst);
+        write_file(src + "/a/b/page", "image");
+        write_file(src + "/list", "new");
+    }
+
+    ktl::test::temp_dir dir;
+    std::string src = dir / "src", dst = dir / "dst";
+};
+
+TEST_F(CopyDir, CopiesEverythingAndKeepsWhatItIsToldTo) {
+    write_file(dst + "/list", "own");
+    EXPECT_EQ(copy_dir(src, dst, COPY_KEEP_EXISTING), 0);
+    EXPECT_EQ(read_file(dst + "/a/b/page"), "image");
+    EXPECT_EQ(read_file(dst + "/list"), "own");
+    EXPECT_EQ(copy_dir(src, dst, 0), 0);
+    EXPECT_EQ(read_file(dst + "/list"), "new");
+    EXPECT_EQ(copy_dir(dir / "missing", dst, 0), 1);
+}
+
+TEST_F(CopyDir, TellsOfAnyFailureBelow) {
+    // A file that cannot be read, one that cannot be written, a folder that cannot be made, a pipe.
+    fs::create_directory(src + "/bad");
+    fs::create_symlink("nowhere", src + "/bad/link");
+    EXPECT_EQ(copy_dir(src, dst, 0), 1);
+    EXPECT_EQ(read_file(dst + "/a/b/page"), "image");
+    EXPECT_EQ(read_file(dst + "/list"), "new");
+    fs::remove_all(src + "/bad");
+
+    fs::remove_all(dst);
+    fs::create_directories(dst + "/a/b/page");
+    EXPECT_EQ(copy_dir(src, dst, 0), 1);
+    fs::remove_all(dst + "/a");
+    write_file(dst + "/a", "in the way");
+    EXPECT_EQ(copy_dir(src, dst, 0), 1);
+    fs::remove(dst + "/a");
+
+    ASSERT_EQ(::mkfifo((src + "/a/pipe").c_str(), 0600), 0);
+    EXPECT_EQ(copy_dir(src, dst, 0), 1);
+}
+
+TEST_F(CopyDir, EndsWhenTheCopyWouldHoldItself) {
+    EXPECT_EQ(copy_dir(src, src, 0), 1);
+    fs::create_directories(src + "/a/log");
+    EXPECT_EQ(copy_dir(src, src + "/a/log", 0), 1);
+    fs::remove_all(src + "/a/log");
+    fs::create_directory_symlink("..", src + "/a/up");
+    EXPECT_EQ(copy_dir(src, dst, 0), 1);
+    EXPECT_EQ(read_file(dst + "/a/b/page"), "image");
+    EXPECT_EQ(read_file(src + "/list"), "new");
+}
+
+TEST_F(CopyDir, DeletesLinksButNotWhatTheyNameTo) {
+    fs::create_directory_symlink(src, dst + "/link");
+    fs::create_directories(dst + "/x/y");
+    EXPECT_EQ(del_dir_ext(dst, 0), 0);
+    EXPECT_TRUE(fs::is_empty(dst));
+    EXPECT_EQ(del_dir_ext(dst, DEL_DIR_SELF), 0);
+    EXPECT_FALSE(file_exists(dst));
+    EXPECT_EQ(read_file(src + "/list"), "new");
+    EXPECT_EQ(del_dir_files(src), 0);
+    EXPECT_TRUE(fs::is_empty(src));
+    EXPECT_EQ(del_dir(src), 0);
+    EXPECT_EQ(del_dir(src), 1);
+}
+
+TEST_F(CopyDir, PrunesFoldersWithoutFiles) {
+    fs::create_directories(src + "/empty/empty/empty");
+    del_dir_empty(src);
+    EXPECT_FALSE(file_exists(src + "/empty"));
+    EXPECT_EQ(read_file(src + "/a/b/page"), "image");
+    EXPECT_EQ(read_file(src + "/list"), "new");
+}

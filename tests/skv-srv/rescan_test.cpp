@@ -1,0 +1,238 @@
+#include "base/child.h"
+#include "test-support/skv_srv.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <optional>
+#include <sys/stat.h>
+#include <thread>
+
+using ktl::test::file_exists;
+using ktl::test::read_file;
+using ktl::test::skv_srv;
+using ktl::test::temp_dir;
+using ktl::test::write_file;
+
+namespace {
+
+constexpr const char *ok = "Status: OK\r\n";
+
+std::string convert(std::vector<std::string> args) {
+    args.insert(args.begin(), "convert");
+    std::string output;
+    auto result = ktl::run_child(args, [&](std::string_view bytes, ktl::child_stream) { output += bytes; });
+    EXPECT_TRUE(result.ok()) << output;
+    return output;
+}
+
+// "400x300", followed by the colours of these pixels.
+std::string look(const std::string &file, std::initializer_list<const char *> pixels) {
+    std::string format = "%wx%h";
+    for (const char *pixel : pixels)
+        format += std::string(" %[hex:p{") + pixel + "}]";
+    return convert({file, "-alpha", "off", "-depth", "8", "-format", format, "info:"});
+}
+
+class SkvSrvRescan : public testing::Test {
+protected:
+    SkvSrvRescan() {
+        // Red on the left, blue on the right.
+        convert({"-size", "200x300", "xc:red", "xc:blue", "+append", page});
+    }
+
+    // An image program that writes its arguments to a file, one a line, before it does its work.
+    std::string recording_program() {
+        std::string path = jobs / "program";
+        write_file(path, "#!/bin/sh\nprintf '%s\\n' \"$@\" END >>'" + arguments + "'\nexec convert \"$@\"\n");
+        ::chmod(path.c_str(), 0755);
+        return path;
+    }
+
+    std::string options() const {
+        return "/cgi/srv-chopt?imageFront=" + page + "&pathJobTemp=" + jobs.path();
+    }
+
+    // Whether a request delivers exactly this file.
+    static bool delivers(const skv_srv &srv, const char *target, const std::string &file) {
+        std::string body = srv.get(target).body; // first: this may make the file
+        return body == read_file(file);
+    }
+
+    // Fetches an image into a file of its own.
+    std::string fetch(const skv_srv &srv, const char *target) const {
+        std::string file = jobs / "fetched";
+        write_file(file, srv.get(target).body);
+        return file;
+    }
+
+    temp_dir jobs;
+    std::string page = jobs / "page.png";
+    std::string arguments = jobs / "arguments";
+};
+
+TEST_F(SkvSrvRescan, DeliversThePageAsTheSettingsAskFor) {
+    skv_srv srv({"-image_enhancement", "true"});
+    EXPECT_EQ(srv.get(options()).body, ok);
+    EXPECT_EQ(srv.get("/cgi/reset.cgi?settings").status, 200);
+    EXPECT_EQ(
+        srv.get(
+               "/cgi/set?1+parameter_list:+fill_x:10+fill_y:20+fill_w:30+fill_h:40+fill_color:#00ff00+fill_next:"
+               "+image_w:300+image_h:200+image_x:0+image_y:0+rotation:9000+image_magick_density:300")
+            .body,
+        ok);
+    EXPECT_EQ(srv.get("/cgi/scan?1").body, ok);
+    EXPECT_EQ(srv.get("/cgi/check?1+image").body,
+              "preview_w: 200\r\npreview_h: 300\r\nimage_w: 200\r\nimage_h: 300\r\nStatus: OK\r\n");
+
+    EXPECT_TRUE(delivers(srv, "/cgi/image?1", jobs / "image-tmp-file.tif"));
+    EXPECT_TRUE(delivers(srv, "/cgi/preview?1", jobs / "preview-tmp-file.tif"));
+    EXPECT_EQ(srv.get("/cgi/image?1").header("Content-Type"), "image/jpeg");
+    // Turned to the right: the left side of the page is at the top now. 15,25 went to 174,15.
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {"174,15", "5,5", "5,295"}), "200x300 00FF00 FF0000 0000FF");
+}
+
+TEST_F(SkvSrvRescan, RunsTheImageProgramOncePerSet) {
+    skv_srv srv({"-image_magick_exe", recording_program()});
+    srv.get(options());
+    srv.get(
+        "/cgi/set?1+fileformat:jpeg+rotation:150+rotation_mult:100+rectify_next:+rectify_x1:99+rectify_x2:90"
+        "+rectify_next:+rectify_y1:99+rectify_y2:90+rectify_next:+rectify_x1:99+rectify_y1:99+rectify_x2:99"
+        "+rectify_y2:90+fill_x:10+fill_y:20+fill_w:30+fill_h:40+fill_color:red+fill_next:+image_w:100"
+        "+image_h:100+image_magick_density:200");
+    for (const char *target : {"/cgi/check?1", "/cgi/preview?1", "/cgi/image?1", "/cgi/image?1"})
+        EXPECT_EQ(srv.get(target).status, 200);
+    std::string image = jobs / "image-tmp-file.jpg";
+    EXPECT_EQ(
+        read_file(arguments),
+        page
+            + "\n-fill\nred\n-draw\nrectangle 10,20 40,60\n-crop\n100x100+0+0\n-rotate\n1.5\n"
+              "-distort\nPerspective\n0,0,0,0 99,0,90,0 0,99,0,90 99,99,99,90\n-density\n200\n-units\nPixelsPerInch\n"
+            + image + "\nEND\n" + image + "\n-resize\n1920x1080^>\n" + (jobs / "preview-tmp-file.jpg")
+            + "\nEND\n");
+
+    write_file(arguments, "");
+    srv.get("/cgi/set?1+parameter_list:+fileformat:bmp+rotation:0+image_w:0+image_h:0");
+    EXPECT_TRUE(delivers(srv, "/cgi/image?1", jobs / "image-tmp-file.bmp"));
+    EXPECT_TRUE(read_file(arguments).starts_with(page + "\n-define\nbmp:format=bmp3\n-compress\nNone\n"));
+}
+
+TEST_F(SkvSrvRescan, NeverDeliversThePreviousPage) {
+    skv_srv srv;
+    std::string second = jobs / "second.png", back = jobs / "back.png";
+    convert({"-size", "50x60", "xc:white", second});
+    convert({"-size", "70x80", "xc:white", back});
+    srv.get(options());
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {}), "400x300");
+    srv.get("/cgi/srv-chopt?imageFront=" + second);
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {}), "50x60");
+    EXPECT_EQ(srv.get("/cgi/preview-back?1").body, "Status: ERROR 33: No image available\r\n");
+    srv.get("/cgi/srv-chopt?imageBack=" + back);
+    EXPECT_EQ(look(fetch(srv, "/cgi/image-back?1"), {}), "70x80");
+    EXPECT_EQ(look(fetch(srv, "/cgi/preview-back?1"), {}), "70x80");
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {}), "50x60");
+    // The settings of the page before do not stay either.
+    srv.get("/cgi/set?1+image_w:10+image_h:10");
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {}), "10x10");
+    srv.get("/cgi/reset?settings");
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {}), "50x60");
+}
+
+TEST_F(SkvSrvRescan, ASetDuringAPreparationCounts) {
+    // The program tells that it runs, and goes on when it is told to.
+    std::string started = jobs / "started", go = jobs / "go", program = jobs / "program";
+    ASSERT_EQ(::mkfifo(started.c_str(), 0600) | ::mkfifo(go.c_str(), 0600), 0);
+    write_file(program, "#!/bin/sh\necho x >'" + started + "'\nread x <'" + go + "'\nexec convert \"$@\"\n");
+    ::chmod(program.c_str(), 0755);
+    auto let_run = [&](int times) {
+        for (; times > 0; times--) {
+            read_file(started);
+            std::ofstream(go) << "x\n";
+        }
+    };
+
+    skv_srv srv({"-image_magick_exe", program});
+    srv.get(options());
+    std::thread check([&] { EXPECT_EQ(srv.get("/cgi/check?1").status, 200); });
+    read_file(started);
+    EXPECT_EQ(srv.get("/cgi/set?1+image_w:40+image_h:30").body, ok); // nothing waits for the program
+    std::ofstream(go) << "x\n";
+    let_run(1);
+    check.join();
+
+    std::thread rest([&] { let_run(2); });
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {}), "40x30");
+    rest.join();
+}
+
+TEST_F(SkvSrvRescan, PathsAreOnlyPaths) {
+    skv_srv srv;
+    std::string folder = srv.folder() / "C:";
+    ASSERT_EQ(::mkdir(folder.c_str(), 0700) | ::mkdir((folder + "/tmp").c_str(), 0700), 0);
+    ASSERT_EQ(::mkdir((jobs / "100%d").c_str(), 0700), 0);
+    srv.get("/cgi/set?1+fileformat:jpeg");
+    srv.get("/cgi/srv-chopt?imageFront=" + page);
+    EXPECT_TRUE(delivers(srv, "/cgi/image?1", folder + "/tmp/image-tmp-file.jpg")); // "C:/tmp" by default
+    srv.get("/cgi/srv-chopt?pathJobTemp=" + (jobs / "100%25d"));
+    EXPECT_TRUE(delivers(srv, "/cgi/image?1", jobs / "100%d/image-tmp-file.jpg"));
+}
+
+TEST_F(SkvSrvRescan, ReportsWhyThereIsNoImage) {
+    skv_srv srv({"-image_enhancement"});
+    EXPECT_EQ(srv.get("/cgi/check?1").status, 200);
+    EXPECT_EQ(srv.get("/cgi/image?1").body, "Status: ERROR 33: No image available\r\n");
+    srv.get(options());
+
+    std::string failed =
+        "Status: ERROR 19999: image_prepare magick (4) failed: \"%0DImage Magick message:%0D";
+    for (const char *color : {"@/etc/passwd", "-write", "red;x", "msl:x"}) {
+        srv.get(std::string("/cgi/set?1+fill_x:1+fill_w:1+fill_color:") + color + "+fill_next:");
+        EXPECT_EQ(srv.get("/cgi/image?1").body, failed + "invalid fill_color\n\"\r\n") << color;
+        srv.get("/cgi/set?1+parameter_list:");
+        EXPECT_TRUE(srv.get("/cgi/image?1").body.starts_with("II+")) << color; // a 64-bit TIFF
+    }
+
+    write_file(page, "no image");
+    srv.get("/cgi/set?1");
+    std::string reply = srv.get("/cgi/image?1").body;
+    EXPECT_TRUE(reply.starts_with(failed + "convert")) << reply;
+    EXPECT_EQ(reply, failed + read_file(jobs / "image-magick-log.txt") + "\"\r\n");
+    EXPECT_FALSE(file_exists(jobs / "image-tmp-file.tif"));
+    EXPECT_EQ(srv.get("/cgi/check?1").body, reply); // and goes on trying
+
+    std::string program = jobs / "program"; // the disk is full, say
+    write_file(program, "#!/bin/sh\nfor output; do :; done\necho half >\"${output#tiff64:}\"\nexit 1\n");
+    ::chmod(program.c_str(), 0755);
+    srv.get("/cgi/srv-chopt?pathImageMagickExe=" + program);
+    EXPECT_EQ(srv.get("/cgi/image?1").body, failed + "\"\r\n");
+    EXPECT_FALSE(file_exists(jobs / "image-tmp-file.tif"));
+
+    srv.get("/cgi/srv-chopt?pathImageMagickExe=/nowhere/magick");
+    EXPECT_EQ(srv.get("/cgi/image?1").body, "Status: ERROR 19999: image_prepare magick (3) failed\r\n");
+}
+
+TEST(SkvSrvOptions, TakesOptionsInOrder) {
+    skv_srv srv;
+    constexpr const char *refused = "Status: ERROR 0: Invalid Host, only localhost allowed\r\n";
+    EXPECT_EQ(srv.get("/cgi/srv-chopt?pathImageMagickExe=%2Fusr%2Fa+b&imageEnhancement=").body, ok);
+    EXPECT_TRUE(srv.wait_for_line("  path image magick >/usr/a+b<"));
+    EXPECT_EQ(srv.get("/cgi/srv-chopt").body, "Status: ERROR\r\n");
+    EXPECT_EQ(srv.get("/cgi/srv-chopt?imagefront=x").body, "Status: ERROR\r\n");
+    EXPECT_EQ(srv.get("/cgi/srv-chopt?pathJobTemp=%zz&pathJobTemp").body, ok);
+    EXPECT_TRUE(srv.wait_for_line("  path job tmp      ><"));
+    for (const char *header : {"Origin: http://example.com\r\n", "Sec-Fetch-Site: cross-site\r\n",
+                               "User-Agent: Mozilla/5.0 (X11)\r\n"}) {
+        EXPECT_EQ(srv.get("/cgi/srv-chopt?sessionCheck", header).body, refused);
+        EXPECT_EQ(srv.get("/cgi/shutdown", header).body, refused);
+    }
+    EXPECT_EQ(srv.get("/cgi/scan?5").body, ok);
+    EXPECT_EQ(srv.get("/cgi/srv-chopt?sessionCheck&unknown=1").body, "Status: ERROR\r\n");
+    EXPECT_EQ(srv.get("/cgi/scan?5").body, "  Status: ERROR 02: Invalid Session ID\r\n");
+
+    skv_srv fixed({"-no_image_enhancement"});
+    auto ignored = fixed.get("/cgi/srv-chopt?sessionCheck");
+    EXPECT_EQ(ignored.status, 200);
+    EXPECT_EQ(ignored.body, "");
+    EXPECT_EQ(fixed.get("/cgi/scan?5").body, ok);
+}
+
+} // namespace

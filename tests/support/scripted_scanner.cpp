@@ -1,0 +1,175 @@
+#include "test-support/scripted_scanner.h"
+
+#include "base/ascii.h"
+#include "base/numbers.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+namespace ktl::test {
+
+namespace {
+
+std::string target_of(const std::string &request) {
+    const std::size_t begin = request.find(' ') + 1;
+    return request.substr(begin, request.find(" HTTP/") - begin);
+}
+
+// An upload's body is two bytes longer than its head says.
+std::size_t length_of(const std::string &request) {
+    const std::string head = to_lower(request.substr(0, request.find("\r\n\r\n")));
+    const std::size_t at = head.find("content-length: ");
+    if (at == head.npos)
+        return head.size() + 4;
+    const std::size_t begin = at + 16;
+    return head.size() + 4 + 2
+           + parse_int<std::size_t>(head.substr(begin, head.find("\r\n", begin) - begin)).value_or(0);
+}
+
+// Empty when the client left before it had sent everything.
+std::string receive_request(int fd) {
+    std::string request, block(65536, '\0');
+    while (request.find("\r\n\r\n") == request.npos || request.size() < length_of(request)) {
+        const ssize_t count = ::recv(fd, block.data(), block.size(), 0);
+        if (count <= 0)
+            return "";
+        request.append(block, 0, static_cast<std::size_t>(count));
+    }
+    return request;
+}
+
+void send_all(int fd, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t count = ::send(fd, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (count <= 0)
+            return;
+        bytes.remove_prefix(static_cast<std::size_t>(count));
+    }
+}
+
+void wait_until_client_leaves(int fd) {
+    char byte;
+    while (::recv(fd, &byte, 1, 0) > 0) {
+    }
+}
+
+} // namespace
+
+scripted_reply text_reply(std::string_view text) {
+    return body_reply("text/plain", text);
+}
+
+scripted_reply body_reply(std::string_view content_type, std::string_view body) {
+    return {.bytes = "HTTP/1.0 200 OK\r\nContent-Type: " + std::string(content_type) + "\r\n\r\n"
+                     + std::string(body)};
+}
+
+scripted_scanner::scripted_scanner() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    auto *generic = reinterpret_cast<sockaddr *>(&address);
+    EXPECT_EQ(::bind(listener_.get(), generic, length), 0);
+    EXPECT_EQ(::listen(listener_.get(), 64), 0);
+    ::getsockname(listener_.get(), generic, &length);
+    port_ = ntohs(address.sin_port);
+    server_ = std::thread([this] { serve(); });
+}
+
+scripted_scanner::~scripted_scanner() {
+    {
+        std::lock_guard lock(mutex_);
+        ending_ = true;
+        changed_.notify_all();
+        ::shutdown(listener_.get(), SHUT_RDWR);
+        for (const unique_fd &connection : connections_)
+            ::shutdown(connection.get(), SHUT_RDWR);
+    }
+    server_.join();
+    for (std::thread &thread : threads_)
+        thread.join();
+}
+
+void scripted_scanner::on(const std::string &path, std::vector<scripted_reply> replies) {
+    std::lock_guard lock(mutex_);
+    script_[path] = std::move(replies);
+}
+
+std::vector<std::string> scripted_scanner::requests() {
+    std::lock_guard lock(mutex_);
+    return requests_;
+}
+
+std::vector<std::string> scripted_scanner::targets() {
+    std::vector<std::string> result = requests();
+    std::ranges::transform(result, result.begin(), target_of);
+    return result;
+}
+
+bool scripted_scanner::wait_for_requests(std::size_t count) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, std::chrono::minutes(1), [&] { return requests_.size() >= count; });
+}
+
+void scripted_scanner::serve() {
+    for (;;) {
+        unique_fd connection(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        std::lock_guard lock(mutex_);
+        if (ending_)
+            return;
+        if (!connection)
+            continue;
+        const int fd = connection.get();
+        connections_.push_back(std::move(connection));
+        threads_.emplace_back([this, fd] { answer(fd); });
+    }
+}
+
+void scripted_scanner::answer(int fd) {
+    const std::string request = receive_request(fd);
+    scripted_reply reply;
+    if (!request.empty()) {
+        std::unique_lock lock(mutex_);
+        requests_.push_back(request);
+        changed_.notify_all();
+        reply = next_reply(target_of(request));
+        changed_.wait_for(lock, reply.delay, [this] { return ending_; });
+    }
+    send_all(fd, std::string_view(reply.bytes).substr(0, reply.cut));
+    if (reply.end == scripted_reply::close)
+        ::shutdown(fd, SHUT_WR);
+    if (reply.end != scripted_reply::reset)
+        wait_until_client_leaves(fd);
+
+    std::lock_guard lock(mutex_);
+    if (reply.end == scripted_reply::reset) {
+        const linger now{1, 0};
+        ::setsockopt(fd, SOL_SOCKET, SO_LINGER, &now, sizeof now);
+    }
+    std::erase_if(connections_, [fd](const unique_fd &connection) { return connection.get() == fd; });
+}
+
+scripted_reply scripted_scanner::next_reply(std::string_view target) {
+    std::vector<scripted_reply> *replies = nullptr;
+    std::size_t longest = 0;
+    for (auto &[path, list] : script_) {
+        if (!target.starts_with(path))
+            continue;
+        const std::string_view rest = target.substr(path.size());
+        if (path.size() >= longest && !list.empty() && (rest.empty() || rest[0] == '?' || rest[0] == '+')) {
+            replies = &list;
+            longest = path.size();
+        }
+    }
+    if (!replies)
+        return {.bytes = "HTTP/1.0 404 Not Found\r\n\r\n"};
+    scripted_reply reply = replies->front();
+    if (replies->size() > 1)
+        replies->erase(replies->begin());
+    return reply;
+}
+
+} // namespace ktl::test
