@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/stat.h>
 
 namespace ktl {
 
@@ -62,6 +63,13 @@ bool write_all_at(int fd, const void *data, std::size_t size, off_t offset) {
                                                   offset + off_t(done));
                               }),
                        size);
+}
+
+bool is_still_at(int fd, cstr path) {
+    struct stat open {};
+    struct stat named {};
+    return ::fstat(fd, &open) == 0 && ::stat(path.c_str(), &named) == 0 && open.st_dev == named.st_dev
+           && open.st_ino == named.st_ino;
 }
 
 void sync_folder(cstr path) {

@@ -53,6 +53,9 @@ ssize_t read_all(int fd, void *data, std::size_t size);
 ssize_t read_all_at(int fd, void *data, std::size_t size, off_t offset);
 [[nodiscard]] bool write_all_at(int fd, const void *data, std::size_t size, off_t offset);
 
+// Whether the path still names the opened file. Someone may have replaced or removed it.
+bool is_still_at(int fd, cstr path);
+
 // Brings the folder that holds `path` to disk: a new or renamed file is there after a power loss only then.
 void sync_folder(cstr path);
 

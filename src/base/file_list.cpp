@@ -156,7 +156,10 @@ file_list_pos_t file_list_next(file_list_t &list, file_list_pos_t slot) {
 }
 
 file_list_pos_t file_list_prev(file_list_t &list, file_list_pos_t slot) {
-    std::optional<file_list_entry_t> entry = file_list_read_entry(list, slot);
+    if (!is_slot(slot, __func__))
+        return 0;
+    opened file(list, __func__);
+    std::optional<file_list_entry_t> entry = file ? read_entry(list, slot) : std::nullopt;
     return entry ? entry->prev : 0;
 }
 

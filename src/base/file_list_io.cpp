@@ -112,7 +112,7 @@ std::string_view bytes_of(const Record &record) {
 
 // Reads the headers of neighbouring slots together: a walk would spend nearly all its time on single reads.
 const file_list_entry_t *read_in_block(file_list_t &list, file_list_pos_t slot) {
-    constexpr std::uint32_t block_bytes = 64 * 1024;
+    constexpr std::uint32_t block_bytes = 256 * 1024;
     file_list_cache_t &cache = list.cache;
     std::uint32_t stride = std::uint32_t(slot_bytes(list.head));
     if (cache.blocks.empty())

@@ -196,17 +196,9 @@ private:
     bool missing_ = false;
 };
 
-// Whether the path still names the opened file.
-bool is_at(int fd, cstr path) {
-    struct stat open {};
-    struct stat named {};
-    return ::fstat(fd, &open) == 0 && tvk_stat(path, named) == 0 && open.st_dev == named.st_dev
-           && open.st_ino == named.st_ino;
-}
-
 bool commit(file_list_t &list) {
     locked_list target(list.list);
-    if (!target || (list.fd_list && !is_at(list.fd_list.get(), list.list))) {
+    if (!target || (list.fd_list && !ktl::is_still_at(list.fd_list.get(), list.list))) {
         LogPrint(1, "file_list_commit: ERROR: open %s\n", list.list.c_str());
         return false;
     }
@@ -259,7 +251,7 @@ locked_list::locked_list(cstr name) : name_(name.str()) {
         while (fd_ && ::flock(fd_.get(), LOCK_EX) != 0 && errno == EINTR) {
         }
         // While this waited, another file may have taken the name.
-    } while (fd_ && !is_at(fd_.get(), name));
+    } while (fd_ && !is_still_at(fd_.get(), name));
 }
 
 leftover locked_list::finish_commit() {
@@ -286,7 +278,7 @@ record_reader::record_reader(cstr path) : stream_(tvk_fopen(path, "r")) {
 
 bool record_reader::next(tvk_log_entry_t &record) {
     record_header_t header{};
-    std::size_t count = std::fread(&header, 1, sizeof header, stream_.get());
+    std::size_t count = stream_ ? std::fread(&header, 1, sizeof header, stream_.get()) : 0;
     std::int64_t left = size_ - offset_ - std::int64_t(sizeof header);
     bool whole = count == sizeof header && header.len >= 0 && header.len <= left;
     if (whole) {
@@ -322,7 +314,7 @@ std::vector<tvk_log_entry_t> record_reader::next_transaction() {
 }
 
 bool record_reader::failed() const {
-    return std::ferror(stream_.get());
+    return !stream_ || std::ferror(stream_.get());
 }
 
 } // namespace ktl::list_file

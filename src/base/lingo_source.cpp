@@ -197,6 +197,7 @@ private:
     // False when it lacks a number, which ends the definitions.
     bool read_language() {
         lingo_t &language = document_.languages.emplace_back();
+        document_.language_count++;
         language.file = text("define file");
         if (!accept(key_lingo))
             unexpected();
@@ -211,7 +212,6 @@ private:
         if (!flag)
             tvk_next_token(*lex_); // whatever stands for the flag
         language.flag = int(flag.value_or(1));
-        document_.language_count++;
         document_.language_flag_count += language.flag != 0;
         return true;
     }

@@ -5,6 +5,9 @@
 
 #include <string>
 
+// What "skv:" stands for, the prefix of everything that scanners tell.
+inline constexpr char SKV_XMP_NAMESPACE[] = "urn:skv:scanner:1.0";
+
 // With the five special characters of XML as entities.
 std::string meta_data_xml_escape(cstr text);
 

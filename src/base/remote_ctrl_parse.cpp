@@ -143,7 +143,8 @@ private:
         case STOP:
             trace("remote_ctrl_parse: STOP received");
             verb_ = GET;
-            tvk_lex_read_until_token(*lex_, ';');
+            if (tvk_lex_read_until_token(*lex_, ';').id != ';')
+                return;
             if (ktl::remote_call lock(rc_); rc_.stop_func)
                 rc_.stop_func(rc_.stop_obj, REMOTE_SET_STOP, nullptr);
             return;

@@ -1,5 +1,6 @@
 #include "base/tvk_inet.h"
 
+#include "base/host.h"
 #include "base/log.h"
 
 #include <algorithm>
@@ -7,13 +8,11 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <climits>
 #include <cstring>
 #include <future>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
-#include <pwd.h>
 #include <sys/socket.h>
 #include <thread>
 #include <utility>
@@ -111,14 +110,10 @@ bool find_names() {
         first = true;
         LogPrint(1, "tvk_inet_init: entry\n");
 
-        std::string buffer(16384, '\0');
-        passwd entry{}, *found = nullptr;
-        ::getpwuid_r(::getuid(), &entry, buffer.data(), buffer.size(), &found);
-        found_names.login_name = found ? found->pw_name : "unknow_login_name";
-
-        std::string name(HOST_NAME_MAX + 1, '\0');
-        if (::gethostname(name.data(), name.size()) == 0)
-            found_names.local_name = name.c_str();
+        found_names.login_name = ktl::user_name();
+        if (found_names.login_name.empty())
+            found_names.login_name = "unknow_login_name";
+        found_names.local_name = ktl::host_name();
         LogPrint(1, "tvk_inet_init: local_name >%s<\n",
                  found_names.local_name.empty() ? "NULL" : found_names.local_name.c_str());
 

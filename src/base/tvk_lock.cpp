@@ -1,43 +1,20 @@
 #include "base/tvk_lock.h"
 
 #include "base/format.h"
+#include "base/host.h"
 #include "base/log.h"
 #include "base/misc_io.h"
 
 #include <cerrno>
-#include <climits>
 #include <ctime>
 #include <fcntl.h>
-#include <pwd.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 
 namespace {
 
-std::string host_name() {
-    char name[HOST_NAME_MAX + 1] = "";
-    return ::gethostname(name, sizeof name - 1) == 0 ? name : "";
-}
-
-std::string user_name() {
-    passwd entry{}, *found = nullptr;
-    char texts[4096];
-    ::getpwuid_r(::geteuid(), &entry, texts, sizeof texts, &found);
-    return found ? found->pw_name : "";
-}
-
-// The holder before this one may have removed the lock file between our open and our flock. A lock on a file
-// that nobody else finds any more excludes nobody.
-bool still_in_place(int fd, cstr path) {
-    struct stat mine {
-    }, current{};
-    return ::fstat(fd, &mine) == 0 && tvk_stat(path, current) == 0 && mine.st_dev == current.st_dev
-           && mine.st_ino == current.st_ino;
-}
-
 // Tells people who holds the lock; no program reads it.
 void write_ctrl_file(const tvk_lock_t &lock) {
-    std::string text, host = host_name(), user = user_name();
+    std::string text, host = ktl::host_name(), user = ktl::user_name();
     LogPrint(1, "tvk_lock_file: hostname ->%s<-\n", host.c_str());
     LogPrint(1, "tvk_lock_file: username ->%s<-\n", user.c_str());
     if (!host.empty())
@@ -76,7 +53,9 @@ ktl::unique_fd take(tvk_lock_t &lock, unsigned mode) {
             lock.error = LOCK_ERR_LOCKED;
             return ktl::unique_fd();
         }
-        if (still_in_place(fd.get(), lock.lock_file))
+        // The holder before this one may have removed the lock file between our open and our flock. A lock on
+        // a file that nobody else finds any more excludes nobody.
+        if (ktl::is_still_at(fd.get(), lock.lock_file))
             return fd;
     }
 }

@@ -57,17 +57,9 @@ int type_of(int keyword) {
     }
 }
 
-bool is_word_char(int c) {
-    return ktl::is_letter(c) || ktl::is_digit(c) || c == '_' || c >= 128;
-}
-
-// Numbers and bare words, which stand in a file without quotes.
+// Of numbers and plain words, which stand in a file without quotes.
 bool is_value_char(int c) {
-    return is_word_char(c) || c == '-' || c == '+' || c == '.';
-}
-
-bool consists_of(std::string_view text, bool (*kind)(int)) {
-    return std::all_of(text.begin(), text.end(), [&](char c) { return kind(static_cast<unsigned char>(c)); });
+    return ktl::is_letter(c) || ktl::is_digit(c) || c == '_' || c == '-' || c == '+' || c == '.' || c >= 128;
 }
 
 void skip_blanks(tvk_lex_buf_t &in) {
@@ -131,17 +123,12 @@ void append_quoted(std::string &line, const std::string &value) {
 }
 
 std::string file_line(const tvk_sym_entry_t &entry) {
-    std::string line = type_word(entry.typ) + std::string(" ");
-    // A name that the tokenizer would not read back as one name is quoted.
-    bool bare = !ktl::is_digit(entry.name[0]) && consists_of(entry.name, is_word_char)
-                && keywords().find(entry.name, false) == LEX_NAME;
-    line += bare ? entry.name : '"' + lex_esc_str(entry.name) + '"';
-    line += " =";
+    std::string line = type_word(entry.typ) + (' ' + lex_name(entry.name, keywords())) + " =";
     std::string value = entry.value.value_or("");
     bool plain = entry.typ == SYM_BOOL || entry.typ == SYM_INT;
     if (!plain || !value.empty())
         line += ' ';
-    if (plain && consists_of(value, is_value_char))
+    if (plain && std::ranges::all_of(value, [](unsigned char c) { return is_value_char(c); }))
         line += value;
     else
         append_quoted(line, value);

@@ -1,9 +1,9 @@
 #include "common/copy_dir.h"
 
 #include "base/file_io.h"
-#include "base/format.h"
 #include "base/log.h"
 #include "base/misc_io.h"
+#include "base/report.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -29,12 +29,6 @@ std::optional<std::vector<std::string>> names_in(const std::string &path) {
     return error ? std::nullopt : std::optional(std::move(names));
 }
 
-void report(const std::string &line) {
-    std::fputs(line.c_str(), stdout);
-    std::fflush(stdout);
-    l_print(line);
-}
-
 bool is_folder(const std::string &path) {
     struct stat status {};
     return tvk_stat(path, status) == 0 && S_ISDIR(status.st_mode);
@@ -53,21 +47,34 @@ public:
         struct stat status {};
         std::optional<std::vector<std::string>> names = names_in(src);
         if (!names || tvk_stat(src, status) != 0) {
-            report(ktl::format("_copy_dir entry exit(1) %d(%s) src >%s<\n", errno, std::strerror(errno),
-                               src.c_str()));
+            ktl::report("_copy_dir entry exit(1) %d(%s) src >%s<\n", errno, std::strerror(errno),
+                        src.c_str());
             return false;
         }
         auto is_same = [&](const struct stat &other) {
             return other.st_dev == status.st_dev && other.st_ino == status.st_ino;
         };
         if (std::ranges::any_of(inside_, is_same)) {
-            report(ktl::format("_copy_dir: ERROR copy into itself ->%s<-\n", src.c_str()));
+            ktl::report("_copy_dir: ERROR copy into itself ->%s<-\n", src.c_str());
             return false;
         }
         inside_.push_back(status);
         bool complete = copy_entries(*names, src + '/', dst + '/');
         inside_.pop_back();
         return complete;
+    }
+
+    // True when all copies are on the disk. Started together: one after the other takes many times as long,
+    // and a sync of the whole disk waits for what others write too.
+    bool sync() const {
+        for (const std::string &file : copies_)
+            ::sync_file_range(ktl::unique_fd(tvk_open(file, O_RDONLY)).get(), 0, 0, SYNC_FILE_RANGE_WRITE);
+        for (const std::string &file : copies_)
+            if (::fsync(ktl::unique_fd(tvk_open(file, O_RDONLY)).get()) != 0) {
+                ktl::report("_copy_dir: ERROR write to disk %d  ->%s<-\n", errno, file.c_str());
+                return false;
+            }
+        return true;
     }
 
 private:
@@ -79,31 +86,35 @@ private:
             if (is_folder(from)) {
                 tvk_mkdir(to, 0777); // may be there already
                 if (!is_folder(to))
-                    report(ktl::format("_copy_dir: ERROR make dir %d  ->%s<-\n", errno, to.c_str()));
+                    ktl::report("_copy_dir: ERROR make dir %d  ->%s<-\n", errno, to.c_str());
                 result = is_folder(to) && copy(from, to) ? 0 : 1;
             } else {
                 result = copy_file(from, to);
             }
             complete = complete && result == 0;
             if (result < 0) {
-                report(ktl::format("_copy_dir: ERROR copy file %d  ->%s<-\n", errno, from.c_str()));
+                ktl::report("_copy_dir: ERROR copy file %d  ->%s<-\n", errno, from.c_str());
                 break;
             }
         }
         return complete;
     }
 
-    int copy_file(const std::string &from, const std::string &to) const {
+    int copy_file(const std::string &from, const std::string &to) {
+        if (flags_ & COPY_KEEP_EXISTING && tvk_access(to, F_OK) == 0)
+            return 0;
         struct stat status {};
         if (tvk_stat(from, status) == 0 && !S_ISREG(status.st_mode)) {
             errno = ENOTSUP; // reading a pipe could wait for ever
             return -1;
         }
-        return tvk_copy_file(from, to, flags_);
+        copies_.push_back(to);
+        return tvk_copy_file(from, to, flags_ | COPY_LAZY);
     }
 
     int flags_;
     std::vector<struct stat> inside_; // the destination, and the folders around the one being copied
+    std::vector<std::string> copies_;
 };
 
 bool remove_folder(const std::string &path, unsigned flags) {
@@ -163,15 +174,8 @@ int prune(const std::string &path) {
 } // namespace
 
 int copy_dir(cstr src, cstr dst, int flags) {
-    bool complete = tree_copy(dst, flags | COPY_LAZY).copy(src.str(), dst.str());
-    if (complete && !(flags & COPY_LAZY)) {
-        // Once for all files: a disk takes a wait for each small one badly.
-        ktl::unique_fd folder(tvk_open(dst, O_RDONLY | O_DIRECTORY));
-        complete = ::syncfs(folder.get()) == 0;
-        if (!complete)
-            report(ktl::format("_copy_dir: ERROR write to disk %d  ->%s<-\n", errno, dst.c_str()));
-    }
-    return complete ? 0 : 1;
+    tree_copy tree(dst, flags);
+    return tree.copy(src.str(), dst.str()) && tree.sync() ? 0 : 1;
 }
 
 int del_dir_files(cstr path) {

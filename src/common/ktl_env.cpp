@@ -32,7 +32,10 @@ std::string ktl_env_get(ktl_env_t *env, cstr id) {
 int ktl_env_set(ktl_env_t *env, int typ, cstr id, cstr value) {
     std::lock_guard guard(env_mutex);
     env = env_or_own(env);
-    return env ? ktl_sym_set(env->ktl_sym.get(), typ, id, value) : 1;
+    int error = env ? ktl_sym_set(env->ktl_sym.get(), typ, id, value) : 1;
+    if (!error)
+        env->ktl_sym->sym_file.find(id)->persistent = true; // also a built-in one
+    return error;
 }
 
 int ktl_env_check(ktl_env_t *env, int typ, cstr id, cstr value) {
@@ -68,23 +71,24 @@ int ktl_write_env(ktl_env_t *env) {
         return 1;
     ktl_sym_t &sym = *env->ktl_sym;
     std::unique_ptr<tvk_lock_t> lock = ktl::wait_for_lock(sym.file);
-    tvk_sym_file_t now;
-    if (lock->error != LOCK_ERR_FILE_NO_EXIST) {
-        int error = lock->error ? lock->error : tvk_sym_file_read(now, sym.file);
-        if (error) {
-            LogPrint(1, "ktl_write_env: ERROR %d >%s<\n", error, sym.file.c_str());
-            return error;
-        }
+    tvk_sym_file_t stored;
+    if (lock->error == LOCK_ERR_FILE_NO_EXIST) {
+        env->stored_symbols = {};
+    } else if (int error = lock->error ? lock->error : tvk_sym_file_read(stored, sym.file)) {
+        LogPrint(1, "ktl_write_env: ERROR %d >%s<\n", error, sym.file.c_str());
+        return error;
     }
-    for (const tvk_sym_entry_t &entry : now.entries()) {
-        const tvk_sym_entry_t *own = sym.sym_file.find(entry.name),
-                              *old = env->stored_symbols.find(entry.name);
-        bool changed_here = own && (!old || own->value != old->value);
-        if (!changed_here)
-            tvk_sym_file_update(sym.sym_file, entry.typ, entry.name, entry.value);
+    bool changed = false;
+    for (const tvk_sym_entry_t &own : sym.sym_file.entries()) {
+        const tvk_sym_entry_t *old = env->stored_symbols.find(own.name);
+        if (!own.persistent || (old && old->value.value_or("") == own.value.value_or("")))
+            continue;
+        tvk_sym_file_update(stored, own.typ, own.name, own.value);
+        changed = true;
     }
-    int error = ktl_sym_write(&sym);
-    if (!error)
-        env->stored_symbols = sym.sym_file;
-    return error;
+    if (int error = changed ? tvk_sym_file_write(stored, sym.file) : 0)
+        return error;
+    tvk_sym_file_update_symtab(sym.sym_file, stored);
+    env->stored_symbols = std::move(stored);
+    return 0;
 }

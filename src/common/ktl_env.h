@@ -28,7 +28,7 @@ enum : std::uint32_t { OPTION_TESSERACT = 1, OPTION_FINEREADER = 4, OPTION_PDFTK
 
 struct ktl_env_t {
     std::unique_ptr<ktl_sym_t> ktl_sym = ktl_sym_new();
-    tvk_sym_file_t stored_symbols;      // as last read or written: what differs now was changed here
+    tvk_sym_file_t stored_symbols;      // those of the file, as last read or written
     std::shared_ptr<ktl_cfg_t> ktl_cfg; // the main configuration; null until it is opened
     std::string vendor = "Trelvik";
     std::string version; // of the program
@@ -110,6 +110,7 @@ void ktl_env_free(std::unique_ptr<ktl_env_t> env);
 // Symbols: folders, files and outside commands by name. Values are given out expanded; empty when there is
 // none.
 std::string ktl_env_get(ktl_env_t *env, cstr id);
+// In memory, until ktl_write_env.
 int ktl_env_set(ktl_env_t *env, int typ, cstr id, cstr value);
 // Sets a symbol that has no value: 1 when it did.
 int ktl_env_check(ktl_env_t *env, int typ, cstr id, cstr value);

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/misc_io.h"
 #include "base/path.h"
+#include "base/report.h"
 #include "cfg/ktl_cfg_tools.h"
 
 #include <cstdlib>
@@ -50,11 +51,6 @@ std::string find_cfg_path() {
     std::string home = ktl_get_home();
     dbg_printf("ktl_get_cfg_path(not set): default >%s< \n", home.c_str());
     return home;
-}
-
-void report_null(const char *function) {
-    LogPrint(1, "%s: ERROR null ptr\n", function);
-    std::printf("%s: ERROR null ptr\n", function);
 }
 
 } // namespace
@@ -122,7 +118,7 @@ void ktl_home_free() {
 std::optional<std::string> ktl_gen_file_list_path(cstr path) {
     if (!path.none())
         return gen_path({path, "file-list"});
-    report_null("ktl_gen_file_list_path");
+    ktl::report("ktl_gen_file_list_path: ERROR null ptr\n");
     return std::nullopt;
 }
 
@@ -130,6 +126,6 @@ std::optional<std::string> ktl_gen_num_script_path(cstr job_capture_path) {
     if (!job_capture_path.none())
         if (std::optional<std::string> files = ktl_cfg_gen_job_files_path(job_capture_path))
             return gen_path({files, "num-script"});
-    report_null("ktl_gen_num_script_path");
+    ktl::report("ktl_gen_num_script_path: ERROR null ptr\n");
     return std::nullopt;
 }

@@ -16,7 +16,6 @@
 #include "common/shared_files.h"
 #include "common/ui_port.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <unistd.h>
@@ -68,18 +67,18 @@ bool read_symbols(ktl_env_t &env, bool is_portable) {
     ktl_sym_t &sym = *env.ktl_sym;
     sym.file = gen_path({env.path_user_cfg, "ktl.cfg"});
     bool is_new = !exists(sym.file);
-    ktl_sym_append_read_file(sym, sym.file);
+    int error = tvk_sym_file_read(env.stored_symbols, sym.file);
+    sym.sym_file = env.stored_symbols;
     ktl::define_symbols(env);
-    ktl_sym_append_read_file(sym, sym.file);
-    env.stored_symbols = sym.sym_file;
+    tvk_sym_file_update_symtab(sym.sym_file, env.stored_symbols);
+    if (error && !is_new)
+        env.stored_symbols = sym.sym_file; // no default replaces what could not be read
     if (is_portable)
         ktl::define_places(env); // they moved with the installation
-    bool is_changed = std::ranges::any_of(sym.sym_file.entries(), [&](const tvk_sym_entry_t &entry) {
-        return entry.value != env.stored_symbols.find(entry.name)->value;
-    });
-    if (is_new || is_changed) {
+    if (is_new || is_portable) {
         ktl::make_folder(env.path_user_cfg, 0);
-        if (int error = ktl_write_env(&env))
+        error = ktl_write_env(&env);
+        if (error)
             dbg_printf("ktl_env_init_def: ERROR %d write >%s<\n", error, sym.file.c_str());
     }
     return is_new;
@@ -182,7 +181,7 @@ void copy_templates(const ktl_env_t &env) {
         number++;
         if (!exists(src))
             continue;
-        failed += copy_dir(src, folder.dst, COPY_KEEP_EXISTING | COPY_LAZY);
+        failed += copy_dir(src, folder.dst, COPY_KEEP_EXISTING | COPY_SHARED);
         std::string line = ktl::format("ktl_env_copy_templates(%d): %d >%s<>%s<\n", number, failed,
                                        src.c_str(), folder.dst.c_str());
         l_print(line);

@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/lingo.h"
 #include "base/log.h"
+#include "base/report.h"
 #include "common/ui_port.h"
 #include "image/tvk_img_check.h"
 
@@ -228,8 +229,7 @@ int tvk_skv_scan_to_ktl_stat(int state) {
     for (const auto &row : scan_states)
         if (row.state == state)
             return row.code;
-    LogPrint(1, "tvk_skv_scan_to_ktl_stat: unknown code %d\n", state);
-    std::printf("tvk_skv_scan_to_ktl_stat: unknown code %d\n", state);
+    ktl::report("tvk_skv_scan_to_ktl_stat: unknown code %d\n", state);
     return 20027;
 }
 

@@ -1,7 +1,7 @@
 #include "image/tvk_img.h"
 
 #include "base/log.h"
-#include "image/report.h"
+#include "base/report.h"
 
 #include <algorithm>
 #include <atomic>

@@ -4,8 +4,8 @@
 #include "base/log.h"
 #include "base/misc_io.h"
 #include "base/numbers.h"
+#include "base/report.h"
 #include "base/tvk_text.h"
-#include "image/report.h"
 #include "image/tvk_bmp.h"
 
 #include <array>

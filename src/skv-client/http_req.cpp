@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/misc_io.h"
 #include "base/numbers.h"
+#include "base/tvk_text.h"
 
 #include <algorithm>
 #include <csignal>
@@ -15,6 +16,7 @@ namespace {
 
 constexpr int REDIRECTS = 20;
 constexpr std::size_t FILE_BLOCK = 8192;
+constexpr std::int64_t MOST_TEXT = 1 << 20; // of one reply; what goes on after that never ends
 
 std::string user_agent; // set before the first request
 
@@ -29,16 +31,6 @@ std::string without_controls(std::string_view text) {
             result += static_cast<char>(c);
     }
     return result;
-}
-
-std::string_view trim_left(std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\v\f\r"), text.size()));
-    return text;
-}
-
-std::string_view trim(std::string_view text) {
-    text = trim_left(text);
-    return text.substr(0, text.find_last_not_of(" \t\v\f\r") + 1);
 }
 
 int set_inet_err(http_req_t &req) {
@@ -101,58 +93,15 @@ int send_request(http_req_t &req) {
 
 // --- The reply's head -------------------------------------------------------------------------------------
 
-// That a reply may have, and that mean nothing here.
-constexpr std::string_view OTHER_HEADERS[] = {"Accept",
-                                              "Accept-Charset",
-                                              "Accept-Encoding",
-                                              "Accept-Language",
-                                              "Accept-Ranges",
-                                              "Age",
-                                              "Allow",
-                                              "Authorization",
-                                              "Cache-Control",
-                                              "Connection",
-                                              "Content-Encoding",
-                                              "Content-Language",
-                                              "Content-Location",
-                                              "Content-MD5",
-                                              "Content-Range",
-                                              "DAV",
-                                              "Date",
-                                              "Depth",
-                                              "Destination",
-                                              "ETag",
-                                              "Expect",
-                                              "Expires",
-                                              "From",
-                                              "Host",
-                                              "If",
-                                              "If-Match",
-                                              "If-Modified-Since",
-                                              "If-None-Match",
-                                              "If-Range",
-                                              "If-Unmodified-Since",
-                                              "Last-Modified",
-                                              "Lock-Token",
-                                              "Max-Forwards",
-                                              "Overwrite",
-                                              "Pragma",
-                                              "Proxy-Authorization",
-                                              "Range",
-                                              "Referrer",
-                                              "Retry-After",
-                                              "Set-Cookie",
-                                              "Status-URI",
-                                              "TE",
-                                              "Timeout",
-                                              "Trailer",
-                                              "Transfer-Encoding",
-                                              "Update",
-                                              "User-Agent",
-                                              "Vary",
-                                              "Via",
-                                              "WWW-Authenticate",
-                                              "Warning"};
+// Headers that a reply may have and that mean nothing here.
+constexpr std::string_view OTHER_HEADERS =
+    " accept: accept-charset: accept-encoding: accept-language: accept-ranges: age: allow:"
+    " authorization: cache-control: connection: content-encoding: content-language: content-location:"
+    " content-md5: content-range: dav: date: depth: destination: etag: expect: expires: from: host:"
+    " if: if-match: if-modified-since: if-none-match: if-range: if-unmodified-since: last-modified:"
+    " lock-token: max-forwards: overwrite: pragma: proxy-authorization: range: referrer: retry-after:"
+    " set-cookie: status-uri: te: timeout: trailer: transfer-encoding: update: user-agent: vary: via:"
+    " www-authenticate: warning:";
 
 int parse_status_line(std::string_view line, http_resp_t &resp) {
     const auto fail = [](const char *reason) {
@@ -173,10 +122,10 @@ int parse_status_line(std::string_view line, http_resp_t &resp) {
         return fail("PARSE_HTTP ERROR exit wrong VERSION");
     if (version == line.npos)
         return fail("PARSE_HTTP ERROR exit wrong VERSION number");
-    line = trim_left(line.substr(version));
-    if (line.empty())
+    const std::string status = tvk_str_trim(std::string(line.substr(version)));
+    if (status.empty())
         return fail("PARSE_HTTP ERROR exit missing status code");
-    resp.status = ktl::parse_int<int>(line.substr(0, line.find_first_not_of("0123456789"))).value_or(0);
+    resp.status = ktl::parse_int<int>(status.substr(0, status.find_first_not_of("0123456789"))).value_or(0);
     return HTTP_ERR_NONE;
 }
 
@@ -187,7 +136,7 @@ int parse_header_line(std::string_view line, http_resp_t &resp) {
         return HTTP_ERR_INVALID_HEAD;
     }
     const std::string_view name = line.substr(0, colon);
-    const std::string value(trim(line.substr(colon + 1)));
+    const std::string value = tvk_str_trim(std::string(line.substr(colon + 1)));
     if (value.empty()) {
         LogPrint(1, "PARSE error no missing paramter\n");
         return HTTP_ERR_INVALID_HEAD;
@@ -198,7 +147,7 @@ int parse_header_line(std::string_view line, http_resp_t &resp) {
         if (length && *length >= 0)
             resp.contentLength = length;
     } else if (is("Content-Type")) {
-        resp.contentType = trim(std::string_view(value).substr(0, value.find(';')));
+        resp.contentType = tvk_str_trim(value.substr(0, value.find(';')));
         LogPrint(1, "content type ->%s<-\n", resp.contentType.c_str());
     } else if (is("Location")) {
         resp.location = value;
@@ -209,7 +158,7 @@ int parse_header_line(std::string_view line, http_resp_t &resp) {
         }
     } else if (is("Server")) {
         resp.server = value;
-    } else if (std::ranges::none_of(OTHER_HEADERS, is)) {
+    } else if (OTHER_HEADERS.find(' ' + ktl::to_lower(name) + ':') == std::string_view::npos) {
         LogPrint(1, "PARSE WARNING unknown  ->%.*s:<>%s<\n", static_cast<int>(name.size()), name.data(),
                  value.c_str());
     }
@@ -368,7 +317,9 @@ int tvk_http_do_req(http_req_t &req) {
         }
     }
     tvk_inet_close(req.inet);
-    LogPrint(1, "tvk_http_do_req: %s %d final exit status code %d\n", __FILE__, __LINE__, req.resp.status);
+    if (req.resp.status)
+        LogPrint(1, "tvk_http_do_req: %s %d final exit status code %d\n", __FILE__, __LINE__,
+                 req.resp.status);
     return req.http_err;
 }
 
@@ -381,6 +332,10 @@ int tvk_http_rec(http_req_t &req, std::string_view &data) {
 std::optional<std::string> tvk_http_rec_line(http_req_t &req) {
     auto line = tvk_inet_rec_line(req.inet);
     req.http_err = line ? HTTP_ERR_NONE : tvk_inet_err_to_http_err(req.inet.err);
+    if (line && req.inet.incnt > MOST_TEXT) {
+        req.http_err = HTTP_ERR_INET_READ;
+        line.reset();
+    }
     return line;
 }
 

@@ -1,6 +1,7 @@
 // The session, the scan, questions and options: calls that are answered by a status reply.
 #include "skv-client/skv_request.h"
 
+#include "base/lex_text.h"
 #include "base/log.h"
 #include "skv-client/http_req.h"
 
@@ -95,7 +96,7 @@ int skv_sendcmd(tvk_skv_t *s, cstr command) {
                                 .checks = {SKV_NEEDS_ID, SKV_NEEDS_HOST},
                                 .path = "/cgi/sendcmd?",
                                 .after_id = "+" + command.str(),
-                                .script = "sendcmd \"" + command.str() + "\""});
+                                .script = "sendcmd \"" + lex_esc_str(command) + "\""});
     });
 }
 
@@ -104,7 +105,7 @@ int skv_reset(tvk_skv_t *s, cstr what) {
                            .function = SKV_FUNCTION_RESET,
                            .checks = {SKV_NEEDS_HOST, SKV_NEEDS_NO_STOP},
                            .path = "/cgi/reset.cgi?" + what.str(),
-                           .script = "reset \"" + what.str() + "\"",
+                           .script = "reset \"" + lex_esc_str(what) + "\"",
                            .url_to_long = "skv_reset: ERROR: url to long"});
 }
 
@@ -228,17 +229,18 @@ int skv_chopt(tvk_skv_t *s, cstr options) {
                            .function = SKV_FUNCTION_CHOPT,
                            .checks = {SKV_NEEDS_HOST, SKV_NEEDS_NO_STOP},
                            .path = "/cgi/chopt.cgi?" + options.str(),
-                           .script = "chopt \"" + options.str() + "\""});
+                           .script = "chopt \"" + lex_esc_str(options) + "\""});
 }
 
 int skv_chopt_raw(tvk_skv_t *s, cstr call, cstr value) {
     if (call.none() || value.none())
         return SKV_API_ERR_NULL_POINTER;
-    return skv_request(s, {.name = "skv_chopt_raw",
-                           .function = SKV_FUNCTION_CHOPT_RAW,
-                           .checks = {SKV_NEEDS_HOST, SKV_NEEDS_NO_STOP},
-                           .path = call.str() + value.str(),
-                           .script = "chopt_raw \"" + call.str() + "\" \"" + value.str() + "\""});
+    return skv_request(s,
+                       {.name = "skv_chopt_raw",
+                        .function = SKV_FUNCTION_CHOPT_RAW,
+                        .checks = {SKV_NEEDS_HOST, SKV_NEEDS_NO_STOP},
+                        .path = call.str() + value.str(),
+                        .script = "chopt_raw \"" + lex_esc_str(call) + "\" \"" + lex_esc_str(value) + "\""});
 }
 
 namespace {

@@ -198,7 +198,6 @@ int skv_par_merge_par_str(skv_par_t *set, cstr str);
 int skv_par_merge_par_str_ignore_saved_par(skv_par_t *set, cstr str);
 int skv_par_merge_par_str_fixed(skv_par_t *set, cstr str, unsigned mode);
 // The settings and the scanner as an XMP description, quoted for an info file.
-inline constexpr char SKV_XMP_NAMESPACE[] = "urn:skv:scanner:1.0/"; // that "skv:" stands for in all metadata
 int skv_par_str_write_xmp_name_space(std::FILE *fp, cstr par_str, const skv_info_t *info);
 
 // Requests. A set that is handed out replaces the caller's, which is null after a failure.

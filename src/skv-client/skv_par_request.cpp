@@ -1,4 +1,5 @@
 #include "base/ascii.h"
+#include "base/lex_text.h"
 #include "base/log.h"
 #include "base/min_lex.h"
 #include "skv-client/skv_par.h"
@@ -22,7 +23,7 @@ skv_call_t par_call(const tvk_skv_t &s, const char *name, int function, const ch
 int set_locked(tvk_skv_t &s, const char *name, int function, const std::string &str, bool record) {
     skv_call_t call = par_call(s, name, function, "set", str);
     if (record)
-        call.script = "set \"" + str + '"';
+        call.script = "set \"" + lex_esc_str(str) + '"';
     return skv_perform(s, call);
 }
 
@@ -275,7 +276,7 @@ int skv_par_get_all_ext(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check
                     {skv_check_t::id, SKV_API_ERR_NO_SESSION_ID, "ERROR no session id"},
                     {skv_check_t::no_stop, SKV_API_ERR_INTERUPTED, "WARNING request stopped"}}}};
     int result = skv_locked_reopen(s, call.name, [&] {
-        if (int error = skv_check(*s, call))
+        if (int error = skv_check_needs(*s, call))
             return error;
         skv_script_record(s, "SKV_SCRIPT: get_ext_all\n");
         std::shared_ptr<skv_par_t> image;

@@ -9,7 +9,6 @@ namespace {
 
 constexpr std::size_t URL_SIZE = 2047;
 constexpr const char *SERVER = "Skarvel Technology";
-constexpr std::int64_t LONGEST_STATUS_REPLY = 16 << 20; // what goes on after that never ends
 
 int mark_error(const skv_call_t &call, const char *text, int code) {
     LogSpeed(SPEED_ERROR, ktl::format("%s: %s", call.name, text));
@@ -76,6 +75,8 @@ int tvk_http_to_skv(tvk_skv_t &s, const http_req_t &req) {
     };
     const int err = req.http_err;
     LogPrint(1, "tvk_http_to_skv: code %d\n", err);
+    s.status1.reset(); // of an earlier reply
+    s.status2.reset();
     if (err == HTTP_ERR_WRONG_SERVER || err == 404)
         skv_set_status_str(&s, req.status_str);
     if (err == HTTP_ERR_SHORT_BODY)
@@ -103,8 +104,6 @@ int read_lines(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
     s.status_code = 0;
     s.status_typ = SKV_TYP_WARNING;
     while (const auto line = tvk_http_rec_line(req)) {
-        if (req.inet.incnt > LONGEST_STATUS_REPLY)
-            return HTTP_ERR_INET_READ;
         if (line->empty()) {
             LogPrint(1, "skv_parse_status: continue\n");
             continue;
@@ -152,8 +151,10 @@ int read_reply(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
     if (call.content_type)
         *call.content_type = req.resp.contentType;
     if (call.on_block) {
-        if (call.any_type || type.empty() || type.starts_with("image") || type.starts_with("application"))
+        if (call.any_type || type.empty() || type.starts_with("image") || type.starts_with("application")) {
+            LogPrint(1, "tvk_http_resp: try contentype not found, continue\n");
             return read_blocks(s, req, call);
+        }
         LogPrint(1, "skv_image_recive_proc: ERROR Content-type %s not allowed\n", type.c_str());
     }
     if (req.http_err)
@@ -163,7 +164,7 @@ int read_reply(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
         if (const int err = read_lines(s, req, call))
             return err;
         // What comes without a type may be an empty reply, which means that all is well.
-        if (type.empty() && s.err == SKV_API_ERR_STATUS_MISSING)
+        if (type.empty() && !call.on_line && s.err == SKV_API_ERR_STATUS_MISSING)
             s.err = 0;
     }
     // Simulated scanners answer some requests with a page. That will do unless something was to be delivered.
@@ -177,7 +178,7 @@ int read_reply(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
 // --- One call ---------------------------------------------------------------------------------------------
 
 int make_request(tvk_skv_t &s, const skv_call_t &call) {
-    if (const int err = skv_check(s, call))
+    if (const int err = skv_check_needs(s, call))
         return err;
     const skv_scanner_t &scanner = s.scanner[s.host_id];
     const std::string url =
@@ -219,7 +220,7 @@ int make_request(tvk_skv_t &s, const skv_call_t &call) {
 
 } // namespace
 
-int skv_check(const tvk_skv_t &s, const skv_call_t &call) {
+int skv_check_needs(const tvk_skv_t &s, const skv_call_t &call) {
     const skv_scanner_t &scanner = s.scanner[s.host_id];
     for (const skv_check_t &check : call.checks) {
         if ((check.needs == skv_check_t::host && !scanner.host)

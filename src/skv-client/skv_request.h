@@ -90,7 +90,7 @@ enum : int { SKV_LAST_LINE = -1 };
 // One request, made by whoever holds the session's lock. The result is also s.err.
 int skv_perform(tvk_skv_t &s, const skv_call_t &call);
 // Only its checks: 0 when the call can be made.
-int skv_check(const tvk_skv_t &s, const skv_call_t &call);
+int skv_check_needs(const tvk_skv_t &s, const skv_call_t &call);
 
 // Runs `calls` under the session's lock. SKV_API_ERR_LOCK_FAILED when a stop ended the wait for it.
 int skv_locked(tvk_skv_t *s, const std::function<int()> &calls,

@@ -20,7 +20,8 @@ int null_engine(const char *name) {
 }
 
 // Runs `change` while no scan can start. Its result, if it has one, is the call's.
-template <class F> int change(tvk_skv_scan_t *scan, F change, const char *caller = __builtin_FUNCTION()) {
+template <class F>
+int change(tvk_skv_scan_t *scan, F change, const char *caller = __builtin_FUNCTION()) {
     if (!scan)
         return null_engine(caller);
     if (!scan->activeMutex.try_take()) {
@@ -238,21 +239,15 @@ int skv_scan_set_pedantic(tvk_skv_scan_t *scan, int on) {
 }
 
 int skv_scan_set_flags(tvk_skv_scan_t *scan, unsigned mask) {
-    return change(scan, [&] {
-        scan->flags |= mask;
-    });
+    return change(scan, [&] { scan->flags |= mask; });
 }
 
 int skv_scan_clr_flags(tvk_skv_scan_t *scan, unsigned mask) {
-    return change(scan, [&] {
-        scan->flags &= ~mask;
-    });
+    return change(scan, [&] { scan->flags &= ~mask; });
 }
 
 int skv_scan_set_customer_flags(tvk_skv_scan_t *scan, unsigned flags) {
-    return change(scan, [&] {
-        scan->skv->customer_flags |= flags;
-    });
+    return change(scan, [&] { scan->skv->customer_flags |= flags; });
 }
 
 int skv_scan_set_double_side(tvk_skv_scan_t *scan, int on) {

@@ -170,10 +170,11 @@ struct tvk_skv_scan_t : std::enable_shared_from_this<tvk_skv_scan_t> {
     std::atomic<bool> soft_stop{false}, batch_stop{false};
 
     ktl::busy_flag activeMutex; // taken from the start to the clean-up
-    std::mutex activeScanMutex; // orders the stops against a start, the end of a scan request and the clean-up
-    std::atomic<int> runs{0};   // whose stop callback has not returned
-    std::jthread thread;        // of the latest run
-    std::jthread previous;      // which that one joins before it begins
+    std::mutex
+        activeScanMutex;      // orders the stops against a start, the end of a scan request and the clean-up
+    std::atomic<int> runs{0}; // whose stop callback has not returned
+    std::jthread thread;      // of the latest run
+    std::jthread previous;    // which that one joins before it begins
 };
 
 // With `skv` it is shared; else the engine has a session of its own.
@@ -221,8 +222,8 @@ int skv_scan_set_callback(tvk_skv_scan_t *scan, int id, skv_scan_callback_t call
 int skv_scan_set_info(tvk_skv_scan_t *scan, cstr name, int value);
 int skv_scan_set_info(tvk_skv_scan_t *scan, cstr name, cstr value);
 int skv_scan_clr_info(tvk_skv_scan_t *scan);
-int skv_scan_init(tvk_skv_scan_t *scan);  // what a start resets
-int skv_scan_reset(tvk_skv_scan_t *scan); // the scanner's settings and all parameter lists
+int skv_scan_init(tvk_skv_scan_t *scan);                  // what a start resets
+int skv_scan_reset(tvk_skv_scan_t *scan);                 // the scanner's settings and all parameter lists
 int skv_scan_set_scan_count(tvk_skv_scan_t *scan, int n); // also while a scan runs
 std::optional<std::string> skv_scan_get_host(const tvk_skv_scan_t *scan);
 std::optional<std::string> skv_scan_get_proxy(const tvk_skv_scan_t *scan);

@@ -45,7 +45,8 @@ void write_scanner(info_writer &out, const skv_info_t &info) {
     const std::string host = info.r_hostname.value_or("");
     std::string device = info.r_device_name.value_or("");
     if (device.empty())
-        device = host.size() > MAC_PART ? host.substr(0, host.size() - MAC_PART) : "unknown_scanner_device_name";
+        device =
+            host.size() > MAC_PART ? host.substr(0, host.size() - MAC_PART) : "unknown_scanner_device_name";
     out.text("scanner_host_name", info.r_hostname.value_or("unknown_scanner_host_name"));
     out.text("scanner_device_name", device);
     out.text("mac_address", info.r_mac.value_or("unknown_mac_address"));
@@ -156,7 +157,8 @@ int skv_scan_write_info(tvk_skv_scan_t &scan) {
     }
 
     if (const std::error_code error = file.commit()) {
-        LogPrint(1, "_skv_scan_write_info: ERROR write %s: %s\n", scan.tmp_info.c_str(), error.message().c_str());
+        LogPrint(1, "_skv_scan_write_info: ERROR write %s: %s\n", scan.tmp_info.c_str(),
+                 error.message().c_str());
         return skv_scan_own_error(scan, SKV_API_ERR_WRITE_FILE);
     }
     scan.scan_count_start = scan.cont_count_start = 0;

@@ -5,8 +5,11 @@
 namespace {
 
 enum : int { PARAMETER = 1, SETTINGS = 2, INFO_FILE = 3, FRONT = 4, BACK = 5 };
-constexpr trans_str_id_t parameter_ids[] = {
-    {"parameter", PARAMETER}, {"settings", SETTINGS}, {"info_file", INFO_FILE}, {"front", FRONT}, {"back", BACK}};
+constexpr trans_str_id_t parameter_ids[] = {{"parameter", PARAMETER},
+                                            {"settings", SETTINGS},
+                                            {"info_file", INFO_FILE},
+                                            {"front", FRONT},
+                                            {"back", BACK}};
 
 } // namespace
 

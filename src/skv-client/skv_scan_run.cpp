@@ -76,7 +76,8 @@ void wait_seconds(tvk_skv_scan_t &scan, int seconds, int callback) {
     for (int left = seconds; left > 0; left--) {
         skv_scan_call(scan, callback, left);
         next += 1s;
-        skv_scan_pause(scan, std::chrono::ceil<std::chrono::milliseconds>(next - std::chrono::steady_clock::now()));
+        skv_scan_pause(scan,
+                       std::chrono::ceil<std::chrono::milliseconds>(next - std::chrono::steady_clock::now()));
     }
 }
 
@@ -247,8 +248,8 @@ int scan_request(tvk_skv_scan_t &scan) {
             return code;
         }
         LogPrint(1, "SKV_SCRIPT: cmd_repeated\n");
-        for (int turn = 0; turn < 20 && !scan.soft_stop && !scan.stop.is_set(); turn++)
-            scan.stop.wait_for(100ms);
+        for (int turn = 0; turn < 20 && !scan.soft_stop && !scan.stop.wait_for(100ms); turn++) {
+        }
         if (scan.soft_stop || scan.stop.is_set())
             break;
     }
@@ -324,7 +325,7 @@ int next_split_page(const tvk_skv_scan_t &scan) {
     return first == (scan.split_start_page == 1) ? 1 : 2;
 }
 
-// Everything between one scan and its last image. `scans` grows with each sheet that follows by itself.
+// One scan with all its images. `scans` grows with each sheet that the scanner takes by itself.
 void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans) {
     const auto check_image = [&] { return skv_scan_check_image(scan); };
     int no_image = 0;
@@ -455,6 +456,7 @@ skv_scan_callback_t clean_up(tvk_skv_scan_t &scan) {
     const std::lock_guard lock(scan.activeScanMutex);
     if (skv_get_stop(skv)) // raised during the clean-up
         skv_set_stop(skv, 0);
+    scan.scan_active = 0; // a callback may have left the scan request with an exception
     scan.active = 0;
     scan.activeMutex.release();
     return stop_func;

@@ -1,7 +1,7 @@
 // What the files that make up the scan engine's thread share.
 //
-// A run is a row of steps. A step that fails, a callback that says so and a hard stop throw skv_scan_end, which
-// unwinds to the clean-up; whatever there was to report is reported by then.
+// A run is a row of steps. A step that fails, a callback that says so and a hard stop throw skv_scan_end,
+// which unwinds to the clean-up; whatever there was to report is reported by then.
 #pragma once
 
 #include "skv-client/skv_scan.h"

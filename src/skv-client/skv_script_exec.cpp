@@ -192,8 +192,8 @@ int check(script_t &script, const cmd_t &cmd) {
 
 int wait(script_t &script, const cmd_t &cmd) {
     trace(script, "%d ms\n", cmd.arg);
-    script.skv->reqStop->wait_for(std::chrono::milliseconds(cmd.arg));
-    return 0;
+    const bool stopped = script.skv->reqStop->wait_for(std::chrono::milliseconds(cmd.arg));
+    return stopped ? int{SKV_API_ERR_INTERUPTED} : 0;
 }
 
 int session_id(script_t &script, const cmd_t &cmd) {

@@ -1,6 +1,7 @@
 #include "skv-client/skv.h"
 
 #include "base/format.h"
+#include "base/lex_text.h"
 #include "base/log.h"
 #include "skv-client/http_req.h"
 
@@ -82,7 +83,7 @@ int skv_set_host(tvk_skv_t *s, cstr host) {
         LogPrint(1, "skv_set_host: entry ->%s<-\n", host.c_str());
     s->scanner[SKV_HOST].host = not_empty(host);
     if (!host.empty())
-        skv_script_record(s, "SKV_SCRIPT: host \"%s\"\n", host.c_str());
+        skv_script_record(s, "SKV_SCRIPT: host \"%s\"\n", lex_esc_str(host).c_str());
     return 0;
 }
 
@@ -91,7 +92,7 @@ int skv_set_proxy(tvk_skv_t *s, cstr proxy) {
         return SKV_API_ERR_NULL_POINTER;
     s->scanner[SKV_HOST].proxy = not_empty(proxy);
     if (!proxy.empty())
-        skv_script_record(s, "SKV_SCRIPT: proxy \"%s\"\n", proxy.c_str());
+        skv_script_record(s, "SKV_SCRIPT: proxy \"%s\"\n", lex_esc_str(proxy).c_str());
     return 0;
 }
 

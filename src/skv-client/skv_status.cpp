@@ -151,11 +151,9 @@ private:
             rest_ = {};
             return END;
         }
-        std::string_view name = rest_.substr(0, colon);
-        name = name.substr(0, name.find_last_not_of(" \t") + 1);
+        text = tvk_str_trim(std::string(rest_.substr(0, colon)));
         rest_.remove_prefix(colon + 1);
         state_ = values;
-        text = name;
         return STATUS_TAB.find(text, true);
     }
 

@@ -34,8 +34,9 @@ bool measure_all(tvk_skv_t &s, bool by_scanning, bool mil, size &largest, size &
         if (!measure(s, by_scanning, largest))
             return false;
     }
-    for (const char *par : {"user_x:0", "user_y:0", mil ? "user_unit:mil" : "user_unit:mm",
-                            mil ? "user_w:5000" : "user_w:127", mil ? "user_h:5000" : "user_h:127", "docsize:user"})
+    for (const char *par :
+         {"user_x:0", "user_y:0", mil ? "user_unit:mil" : "user_unit:mm", mil ? "user_w:5000" : "user_w:127",
+          mil ? "user_h:5000" : "user_h:127", "docsize:user"})
         skv_par_set(&s, par);
     return measure(s, by_scanning, five_inches);
 }
@@ -84,7 +85,8 @@ std::string skv_check_par_gen_filename(const tvk_skv_t *s, cstr dir) {
     constexpr std::size_t MAC = 12;
     std::string model = name_part(s->info.r_hostname, "DUMMY-############");
     model.resize(model.size() - std::min(model.size(), MAC));
-    return (dir.none() ? "" : dir.str() + "/") + model + name_part(s->info.firmware_version, "000") + ".ktl-par";
+    return (dir.none() ? "" : dir.str() + "/") + model + name_part(s->info.firmware_version, "000")
+           + ".ktl-par";
 }
 
 int skv_get_user_par(cstr host, cstr proxy, int unit, skv_user_par_t &out) {
@@ -101,7 +103,8 @@ int skv_get_user_par(cstr host, cstr proxy, int unit, skv_user_par_t &out) {
 
     // A scanner without this request answers with an HTTP error.
     const int check = skv_check_scan(s.get());
-    const bool by_scanning = check == SKV_API_ERR_HTTP || (check >= SKV_API_ERR + 400 && check < SKV_ERR_WARN_SCANNER);
+    const bool by_scanning =
+        check == SKV_API_ERR_HTTP || (check >= SKV_API_ERR + 400 && check < SKV_ERR_WARN_SCANNER);
     out.rot_corr = get_rotation(*s);
     size largest, five_inches;
     const bool measured = measure_all(*s, by_scanning, unit == SKV_UNIT_MIL, largest, five_inches);

@@ -18,8 +18,8 @@ struct skv_user_par_t {
     double dpi_w = 0, dpi_h = 0;
 };
 
-// Measures with a session of its own and changes the scanner's document size. Fills in all but the area itself.
-// 0, or 1 no host, 2 no session, 3 the measurement failed, 4 no information about the scanner.
+// Measures with a session of its own and changes the scanner's document size. Fills in all but the area
+// itself. 0, or 1 no host, 2 no session, 3 the measurement failed, 4 no information about the scanner.
 int skv_get_user_par(cstr host, cstr proxy, int unit, skv_user_par_t &out);
 
 // A scan: 0, or 1 with the reason in the log.

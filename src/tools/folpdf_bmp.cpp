@@ -1,4 +1,4 @@
-#include "image/report.h"
+#include "base/report.h"
 #include "image/tvk_img.h"
 #include "tools/command_line.h"
 #include "tools/folpdf_pages.h"

@@ -1,6 +1,6 @@
 #include "base/file_io.h"
 #include "base/misc_io.h"
-#include "image/report.h"
+#include "base/report.h"
 #include "tools/folpdf_pages.h"
 #include "tools/png_reader.h"
 

@@ -5,8 +5,8 @@
 #include "base/file_io.h"
 #include "base/misc_io.h"
 #include "base/path.h"
+#include "base/report.h"
 #include "base/tvk_text.h"
-#include "image/report.h"
 #include "image/tvk_img_check.h"
 #include "tools/command_line.h"
 
@@ -77,6 +77,8 @@ bool refuse(const char *why) {
 }
 
 bool read_command_line(argv_t args, options_t &options) {
+    if (args.size() < 2)
+        return refuse("ERROR missing arguments");
     ktl::argument_file file;
     std::string unused;
     while (!args.empty()) {
@@ -250,12 +252,12 @@ constexpr std::size_t longest_packet = 0xffff - 2 - xmp_signature.size() - 1;
 
 int ktl_copy_file(cstr src, cstr dst) {
     ktl::unique_fd in(tvk_open(src, O_RDONLY));
-    if (!in || same_file(src, dst)) {
+    if (!in) {
         std::printf("ktl-copy: ERROR open src file >%s<\n", src.c_str());
         return -1;
     }
     atomic_file out(dst, 0600, true);
-    if (!out.stream() || ::fchmod(out.fd(), 0600) != 0) {
+    if (same_file(src, dst) || !out.stream() || ::fchmod(out.fd(), 0600) != 0) {
         std::printf("ktl-copy: ERROR open dst file >%s<\n", dst.c_str());
         return -1;
     }
@@ -325,8 +327,7 @@ int jpeg_copy(cstr src, cstr dst, cstr xmp_file) {
 
 int main_tvk_copy(int argc, char **argv) {
     options_t options;
-    if (argc < 3)
-        return refuse("ERROR missing arguments") ? 0 : 1;
-    argv_t args(argv + 1, argc - 1);
-    return read_command_line(args, options) && check_files(options) && copy(options) ? 0 : 1;
+    return read_command_line(argv_t(argv + 1, argc - 1), options) && check_files(options) && copy(options)
+               ? 0
+               : 1;
 }

@@ -124,8 +124,8 @@ tiff_ptr openSrcImage(foltif_t &run, cstr path) {
     int format = probe(source);
     if (format == IMG_TYPE_PDF || find_converter(format).main)
         create_folder_of(run.tmp_image2);
-    // The temporary files have the same names in every run. Runs in one folder take turns, each until its page
-    // is open.
+    // The temporary files have the same names in every run. Runs in one folder take turns, each until its
+    // page is open.
     ktl::unique_fd turn(tvk_open(tvk_split_path(run.tmp_image2), O_RDONLY | O_DIRECTORY));
     ::flock(turn.get(), LOCK_EX);
     tvk_unlink(run.tmp_image1);

@@ -1,8 +1,7 @@
 #include "base/file_io.h"
 #include "base/misc_io.h"
-#include "image/report.h"
+#include "base/report.h"
 #include "image/tvk_img_check.h"
-#include "tools/command_line.h"
 #include "tools/png_reader.h"
 #include "tools/to_tiff.h"
 #include "tools/to_tiff_options.h"
@@ -11,26 +10,6 @@
 #include <png.h>
 
 namespace {
-
-int usage() {
-    std::fprintf(stderr, R"(%s
-
-usage: png2tiff [options] input.png output.tif
-where options are:
- -r #            rows in a strip
- -R #            resolution in dots per inch
- -X file         XMP packet
- -c jpeg[:opts]  compress with JPEG: a quality, r to keep RGB
- -c lzw[:#]      compress with LZW and a predictor
- -c zip[:#]      compress with Deflate and a predictor
- -c packbits     compress with PackBits
- -c g3[:opts]    compress with CCITT Group 3: 1d, 2d, fill
- -c g4           compress with CCITT Group 4
- -c none         write without compression (the default)
-)",
-                 TIFFGetVersion());
-    return 1;
-}
 
 void set_color_map(TIFF *out, const png_reader &png) {
     std::vector<std::uint16_t> map(3 * 256);
@@ -43,18 +22,9 @@ void set_color_map(TIFF *out, const png_reader &png) {
 } // namespace
 
 int main_png2tiff(int argc, char **argv) {
-    if (argc < 2) {
-        std::fprintf(stderr, "%s: Too few arguments\n", argv[0]);
-        return usage();
-    }
     to_tiff_t options{.compression = {.scheme = COMPRESSION_NONE}};
-    for (const auto &[letter, value] : ktl::scan_short_options(argc, argv, "c:r:R:X:", options.files))
-        if (!set_to_tiff_option(options, letter, value))
-            return usage();
-    if (options.files.size() > 2) {
-        std::fprintf(stderr, "%s: Too many arguments\n", argv[0]);
-        return usage();
-    }
+    if (!read_to_tiff_command_line(argc, argv, "png", options))
+        return 1;
     if (options.files.size() < 2) {
         std::fprintf(stderr, "png2tiff: No infile.\n");
         return 1;

@@ -1,33 +1,12 @@
 #include "base/file_io.h"
 #include "base/misc_io.h"
 #include "image/tvk_img_check.h"
-#include "tools/command_line.h"
 #include "tools/to_tiff.h"
 #include "tools/to_tiff_options.h"
 
 #include <algorithm>
 
 namespace {
-
-int usage() {
-    std::fprintf(stderr, R"(%s
-
-usage: ppm2tiff [options] input.ppm output.tif
-where options are:
- -r #            rows in a strip
- -R #            resolution in dots per inch
- -X file         XMP packet
- -c jpeg[:opts]  compress with JPEG: a quality, r to keep RGB
- -c lzw[:#]      compress with LZW and a predictor
- -c zip[:#]      compress with Deflate and a predictor
- -c packbits     compress with PackBits (the default)
- -c g3[:opts]    compress with CCITT Group 3: 1d, 2d, fill
- -c g4           compress with CCITT Group 4
- -c none         write without compression
-)",
-                 TIFFGetVersion());
-    return 1;
-}
 
 // False when the file is no binary PNM with samples of at most 8 bits.
 bool read_header(std::FILE *in, to_tiff_format_t &format) {
@@ -55,18 +34,9 @@ bool read_header(std::FILE *in, to_tiff_format_t &format) {
 } // namespace
 
 int main_ppm2tiff(int argc, char **argv) {
-    if (argc < 2) {
-        std::fprintf(stderr, "%s: Too few arguments\n", argv[0]);
-        return usage();
-    }
     to_tiff_t options{.compression = {.scheme = COMPRESSION_PACKBITS}};
-    for (const auto &[letter, value] : ktl::scan_short_options(argc, argv, "c:r:R:X:", options.files))
-        if (!set_to_tiff_option(options, letter, value))
-            return usage();
-    if (options.files.size() > 2) {
-        std::fprintf(stderr, "%s: Too many arguments\n", argv[0]);
-        return usage();
-    }
+    if (!read_to_tiff_command_line(argc, argv, "ppm", options))
+        return 1;
     if (options.files.size() < 2) {
         std::fprintf(stderr, "Wrong parameter  count.\n");
         return 1;

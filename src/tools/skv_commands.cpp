@@ -19,16 +19,22 @@ constexpr std::chrono::milliseconds PAUSE(100); // between requests that a scann
 
 using session_t = std::shared_ptr<tvk_skv_t>;
 
+session_t new_session() {
+    session_t s = skv_new_req();
+    close_on_signal(s);
+    return s;
+}
+
 // Recorded in the log, so that a script made of it finds the scanner.
 session_t addressed_session(const skv_run_t &run) {
-    session_t s = skv_new_req();
+    session_t s = new_session();
     skv_set_host(s.get(), run.host);
     skv_set_proxy(s.get(), run.proxy);
     return s;
 }
 
 session_t slot_session(const skv_run_t &run) {
-    session_t s = skv_new_req();
+    session_t s = new_session();
     skv_add_host(s.get(), run.host, run.proxy, SKV_HOST);
     return s;
 }
@@ -194,11 +200,12 @@ bool do_events(skv_run_t &run) {
         return false;
     dbg_printf("do event q = quit\n");
     int result = 0;
-    while ((result = skv_events(s.get())) == 0) {
+    while ((result = skv_events(s.get())) == 0 && !std::ferror(stdout)) {
         std::printf("LINUX_TODO: %s:%d %s\n", "main-skv", 736, "Abbruch der while schleife implementieren");
         s->reqStop->wait_for(PAUSE);
     }
-    failed(s, "events", result);
+    if (result != 0)
+        failed(s, "events", result);
     close(s);
     return true;
 }

@@ -99,6 +99,7 @@ bool run_script(skv_run_t &run) {
             fail("skv_script: ERROR parse script file >%s<\n", run.texts[0].c_str());
             continue;
         }
+        close_on_signal(script->skv);
         skv_script_exec(script.get());
         skv_close(script->skv.get());
     }
@@ -231,6 +232,8 @@ int main_skv(int argc, char **argv) {
         shell(run);
     while (!run.args.empty() && run_next(run)) {
     }
+    if (std::fflush(stdout) != 0 || std::ferror(stdout))
+        fail("ERROR standard output cannot be written\n");
     LogClose();
     return 0;
 }

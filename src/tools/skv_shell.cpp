@@ -68,6 +68,7 @@ int skv_script_shell(cstr host, cstr proxy) {
     // The addresses are set once, not before each line: an address that is typed stays.
     const auto script = skv_script_new(nullptr, nullptr);
     script->verbose = 1;
+    close_on_signal(script->skv);
     skv_set_host(script->skv.get(), host);
     skv_set_proxy(script->skv.get(), proxy);
     for (;;) {

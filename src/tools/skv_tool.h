@@ -6,7 +6,9 @@
 
 #include "base/argv.h"
 #include "base/cstr.h"
+#include "skv-client/skv.h"
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -26,6 +28,10 @@ struct skv_run_t {
 bool usage(skv_run_t &run);
 // To standard error. False as well.
 [[gnu::format(printf, 1, 2)]] bool fail(const char *format, ...);
+
+// Ctrl-C, or another signal that ends the program, closes this session first: the scanner would refuse
+// everybody else until it forgets it. Only the last session given is watched.
+void close_on_signal(const std::shared_ptr<tvk_skv_t> &s);
 
 // Reads statements of the script language from the terminal, until "quit" or the end of input.
 int skv_script_shell(cstr host, cstr proxy);

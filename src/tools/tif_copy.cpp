@@ -139,17 +139,11 @@ void cpTag(TIFF *in, TIFF *out, std::uint32_t tag, int count, TIFFDataType type)
     }
 }
 
-template <typename Value>
-std::optional<Value> field(TIFF *tiff, std::uint32_t tag) {
-    Value value{};
-    return TIFFGetField(tiff, tag, &value) ? std::optional(value) : std::nullopt;
-}
-
 // Of the input when the option was not given, and in any case for the output.
 template <typename Value>
 std::optional<Value> set_or_copy(std::optional<Value> option, TIFF *in, TIFF *out, std::uint32_t tag) {
     if (!option)
-        option = field<Value>(in, tag);
+        option = tiff_field<Value>(in, tag);
     if (option)
         TIFFSetField(out, tag, *option);
     return option;
@@ -158,16 +152,17 @@ std::optional<Value> set_or_copy(std::optional<Value> option, TIFF *in, TIFF *ou
 // Colour: what the input delivers, and what the output calls it. True when the input's own description of
 // YCbCr no longer fits.
 bool set_photometric(const foltif_t &run, TIFF *in, TIFF *out, std::uint16_t compression) {
-    auto photometric = field<std::uint16_t>(in, TIFFTAG_PHOTOMETRIC);
-    bool decoded =
-        field<std::uint16_t>(in, TIFFTAG_COMPRESSION) == COMPRESSION_JPEG && photometric == PHOTOMETRIC_YCBCR;
+    auto photometric = tiff_field<std::uint16_t>(in, TIFFTAG_PHOTOMETRIC);
+    bool decoded = tiff_field<std::uint16_t>(in, TIFFTAG_COMPRESSION) == COMPRESSION_JPEG
+                   && photometric == PHOTOMETRIC_YCBCR;
     if (decoded) {
         TIFFSetField(in, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
         photometric = PHOTOMETRIC_RGB;
     }
     if (compression == COMPRESSION_SGILOG || compression == COMPRESSION_SGILOG24)
-        photometric = field<std::uint16_t>(in, TIFFTAG_SAMPLESPERPIXEL).value_or(1) == 1 ? PHOTOMETRIC_LOGL
-                                                                                         : PHOTOMETRIC_LOGLUV;
+        photometric = tiff_field<std::uint16_t>(in, TIFFTAG_SAMPLESPERPIXEL).value_or(1) == 1
+                          ? PHOTOMETRIC_LOGL
+                          : PHOTOMETRIC_LOGLUV;
     if (compression == COMPRESSION_JPEG && photometric == PHOTOMETRIC_RGB
         && run.compression.jpegcolormode == JPEGCOLORMODE_RGB) {
         photometric = PHOTOMETRIC_YCBCR; // the library converts
@@ -204,7 +199,7 @@ void set_chunks(foltif_t &run, TIFF *in, TIFF *out, std::uint32_t length, std::u
         run.outtiled = TIFFIsTiled(in) != 0;
     if (*run.outtiled) {
         auto size = [&](std::optional<std::uint32_t> option, std::uint32_t tag) {
-            return option ? *option : field<std::uint32_t>(in, tag).value_or(0);
+            return option ? *option : tiff_field<std::uint32_t>(in, tag).value_or(0);
         };
         std::uint32_t width = size(run.tilewidth, TIFFTAG_TILEWIDTH);
         std::uint32_t height = size(run.tilelength, TIFFTAG_TILELENGTH);
@@ -216,7 +211,7 @@ void set_chunks(foltif_t &run, TIFF *in, TIFF *out, std::uint32_t length, std::u
     constexpr std::uint32_t all = 0xffffffff;
     std::uint32_t rows = run.rowsperstrip;
     if (rows == 0) {
-        rows = field<std::uint32_t>(in, TIFFTAG_ROWSPERSTRIP).value_or(TIFFDefaultStripSize(out, 0));
+        rows = tiff_field<std::uint32_t>(in, TIFFTAG_ROWSPERSTRIP).value_or(TIFFDefaultStripSize(out, 0));
         if (compression == COMPRESSION_JPEG)
             rows = TIFFDefaultStripSize(out, rows); // its strips hold whole blocks of pixels
         if (rows != all)
@@ -260,11 +255,11 @@ void set_coding_options(const foltif_t &run, TIFF *in, TIFF *out, std::uint16_t 
 }
 
 void copy_inks(TIFF *in, TIFF *out) {
-    auto count = field<std::uint16_t>(in, TIFFTAG_NUMBEROFINKS);
+    auto count = tiff_field<std::uint16_t>(in, TIFFTAG_NUMBEROFINKS);
     if (!count)
         return;
     TIFFSetField(out, TIFFTAG_NUMBEROFINKS, *count);
-    auto names = field<const char *>(in, TIFFTAG_INKNAMES);
+    auto names = tiff_field<const char *>(in, TIFFTAG_INKNAMES);
     if (!names || !*names)
         return;
     std::size_t length = 0; // of all names, each with its zero byte
@@ -324,8 +319,9 @@ bool tif_copy_dir(foltif_t &run, TIFF *in, TIFF *out) {
         return false;
     }
     std::uint16_t compression =
-        run.compression.scheme ? *run.compression.scheme
-                               : field<std::uint16_t>(in, TIFFTAG_COMPRESSION).value_or(COMPRESSION_NONE);
+        run.compression.scheme
+            ? *run.compression.scheme
+            : tiff_field<std::uint16_t>(in, TIFFTAG_COMPRESSION).value_or(COMPRESSION_NONE);
     if (compression == COMPRESSION_ADOBE_DEFLATE)
         compression = COMPRESSION_DEFLATE;
     TIFFSetField(out, TIFFTAG_COMPRESSION, compression);

@@ -27,5 +27,12 @@ const tif_copy_routine_t *pickCopyFunc(const tif_copy_t &job);
 // Runs it. A failure has been reported.
 [[nodiscard]] bool tif_copy_pixels(const tif_copy_t &job, const tif_copy_routine_t &routine);
 
+// A field of the current image, if it has it.
+template <typename Value>
+std::optional<Value> tiff_field(TIFF *tiff, std::uint32_t tag) {
+    Value value{};
+    return TIFFGetField(tiff, tag, &value) ? std::optional(value) : std::nullopt;
+}
+
 // Names the place that a run got to.
 void tif_trace(const char *name, std::source_location at = std::source_location::current());

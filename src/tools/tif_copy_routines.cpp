@@ -66,6 +66,11 @@ std::uint16_t bits_per_sample(TIFF *tiff) {
     return bits;
 }
 
+std::uint16_t compression(TIFF *tiff) {
+    auto code = tiff_field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION).value_or(COMPRESSION_NONE);
+    return code == COMPRESSION_ADOBE_DEFLATE ? COMPRESSION_DEFLATE : code; // two codes for the same data
+}
+
 // ---- Strips to strips, a row or a strip at a time
 
 bool cpContig2ContigByRow(const tif_copy_t &job) {
@@ -171,16 +176,15 @@ bool cpRawStrips(const tif_copy_t &job) {
     bool tiled = TIFFIsTiled(job.in);
     auto write = tiled ? TIFFWriteRawTile : TIFFWriteRawStrip;
     std::uint32_t count = tiled ? TIFFNumberOfTiles(job.in) : TIFFNumberOfStrips(job.in);
-    std::uint16_t compression = COMPRESSION_NONE;
-    TIFFGetField(job.in, TIFFTAG_COMPRESSION, &compression);
     std::uint32_t tables_size = 0;
     void *tables = nullptr;
-    if (compression == COMPRESSION_JPEG && TIFFGetField(job.in, TIFFTAG_JPEGTABLES, &tables_size, &tables))
+    if (compression(job.in) == COMPRESSION_JPEG
+        && TIFFGetField(job.in, TIFFTAG_JPEGTABLES, &tables_size, &tables))
         TIFFSetField(job.out, TIFFTAG_JPEGTABLES, tables_size, tables);
     for (std::uint32_t strip = 0; strip < count; strip++) {
         std::uint64_t place = TIFFGetStrileOffset(job.in, strip);
         std::uint64_t left = TIFFGetStrileByteCount(job.in, strip);
-        std::uint64_t least = compression == COMPRESSION_NONE ? decoded_size(job, strip) : 1;
+        std::uint64_t least = compression(job.in) == COMPRESSION_NONE ? decoded_size(job, strip) : 1;
         if (place == 0 || left < least)
             return strip_failed(job, "read", job.in, strip);
         while (left > 0) {
@@ -485,14 +489,9 @@ constexpr tif_copy_routine_t routines[2][2][2][2] = {
         writeBufferToSeparateTiles}}}}};
 
 template <typename Value>
-Value field(TIFF *tiff, std::uint32_t tag, Value otherwise) {
-    Value value = otherwise;
-    return TIFFGetField(tiff, tag, &value) ? value : otherwise;
-}
-
-template <typename Value>
 bool same(const tif_copy_t &job, std::uint32_t tag, Value otherwise) {
-    return field(job.in, tag, otherwise) == field(job.out, tag, otherwise);
+    return tiff_field<Value>(job.in, tag).value_or(otherwise)
+           == tiff_field<Value>(job.out, tag).value_or(otherwise);
 }
 
 // Whether both files cut the image into the same strips or tiles.
@@ -505,16 +504,11 @@ bool same_chunks(const tif_copy_t &job) {
     return rows_per_strip(job.in, job.length) == rows_per_strip(job.out, job.length);
 }
 
-std::uint16_t compression(TIFF *tiff) {
-    auto code = field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION, COMPRESSION_NONE);
-    return code == COMPRESSION_ADOBE_DEFLATE ? COMPRESSION_DEFLATE : code; // two codes for the same data
-}
-
 // Whether rows hold fewer samples of colour than of brightness, so that they cannot be cut anywhere.
 bool subsampled(TIFF *tiff) {
     std::uint16_t across = 1, down = 1;
     TIFFGetFieldDefaulted(tiff, TIFFTAG_YCBCRSUBSAMPLING, &across, &down);
-    return field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK) == PHOTOMETRIC_YCBCR
+    return tiff_field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_YCBCR
            && compression(tiff) != COMPRESSION_JPEG && across * down > 1;
 }
 
@@ -572,8 +566,8 @@ void tif_trace(const char *name, std::source_location at) {
 const tif_copy_routine_t *pickCopyFunc(const tif_copy_t &job) {
     // With a single sample both configurations are the same.
     auto planes = [&](TIFF *tiff) {
-        return job.spp > 1 ? field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG)
-                           : std::uint16_t{PLANARCONFIG_CONTIG};
+        auto planes = tiff_field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG);
+        return job.spp > 1 && planes ? *planes : PLANARCONFIG_CONTIG;
     };
     int in_planes = planes(job.in), out_planes = planes(job.out);
     bool in_tiled = TIFFIsTiled(job.in), out_tiled = TIFFIsTiled(job.out);

@@ -1,6 +1,7 @@
 #include "tools/to_tiff_options.h"
 
 #include "base/misc_io.h"
+#include "tools/command_line.h"
 
 #include <cstdlib>
 #include <unistd.h>
@@ -27,6 +28,37 @@ bool set_to_tiff_option(to_tiff_t &options, char letter, const std::string &valu
         return true;
     }
     return false;
+}
+
+bool read_to_tiff_command_line(int argc, char **argv, const char *kind, to_tiff_t &options) {
+    auto usage = [&, scheme = options.compression.scheme](const char *why) {
+        if (why)
+            std::fprintf(stderr, "%s: %s\n", argv[0], why);
+        std::fprintf(stderr, R"(%s
+
+usage: %s2tiff [options] input.%s output.tif
+where options are:
+ -r #            rows in a strip
+ -R #            resolution in dots per inch
+ -X file         XMP packet
+ -c jpeg[:opts]  compress with JPEG: a quality, r to keep RGB
+ -c lzw[:#]      compress with LZW and a predictor
+ -c zip[:#]      compress with Deflate and a predictor
+ -c packbits     compress with PackBits%s
+ -c g3[:opts]    compress with CCITT Group 3: 1d, 2d, fill
+ -c g4           compress with CCITT Group 4
+ -c none         write without compression%s
+)",
+                     TIFFGetVersion(), kind, kind, scheme == COMPRESSION_PACKBITS ? " (the default)" : "",
+                     scheme == COMPRESSION_NONE ? " (the default)" : "");
+        return false;
+    };
+    if (argc < 2)
+        return usage("Too few arguments");
+    for (const auto &[letter, value] : ktl::scan_short_options(argc, argv, "c:r:R:X:", options.files))
+        if (!set_to_tiff_option(options, letter, value))
+            return usage(nullptr);
+    return options.files.size() <= 2 || usage("Too many arguments");
 }
 
 bool set_to_tiff_fields(TIFF *out, const to_tiff_t &options, const to_tiff_format_t &format) {

@@ -28,6 +28,10 @@ struct to_tiff_format_t {
 // Takes "-c", "-r", "-R", "-X" and "-o". False for any other option and a wrong value.
 bool set_to_tiff_option(to_tiff_t &options, char letter, const std::string &value);
 
+// The whole command line of a converter for single files of one kind, whose compression is its default. False
+// after a wrong one, with how to call the program.
+[[nodiscard]] bool read_to_tiff_command_line(int argc, char **argv, const char *kind, to_tiff_t &options);
+
 // Sets the fields of the next image. False when its metadata cannot be read.
 [[nodiscard]] bool set_to_tiff_fields(TIFF *out, const to_tiff_t &options, const to_tiff_format_t &format);
 

@@ -500,8 +500,9 @@ TEST_F(FileList, RefusesADamagedHead) {
         std::size_t field;
         std::int32_t value;
     } damages[] = {
-        {8, 47}, {12, 1},  {12, -1}, {16, 0}, {20, 25},         {20, 1 << 30}, {24, -1}, {24, 0x7fffffff},
-        {28, 3}, {28, -1}, {32, -1}, {32, 1}, {32, 0x7fffffff}, {36, 3},       {40, -1}, {44, 99},
+        {8, 47},   {12, 1},          {12, -1}, {16, 0},  {20, 25}, {20, 1 << 30},
+        {24, -1},  {24, 0x7fffffff}, {28, 3},  {28, -1}, {32, -1}, {32, 1},
+        {32, 100}, {32, 0x7fffffff}, {36, 3},  {40, -1}, {44, 99},
     };
     for (auto [field, value] : damages) {
         std::string damaged = sound;

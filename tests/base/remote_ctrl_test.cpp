@@ -184,8 +184,9 @@ TEST(RemoteCtrl, ActsOnEveryCompleteStatementAndOnNoOther) {
     }
     peer.send("set button \"button\"");
     tvk_inet_close(peer.inet);
-    caller(port_of(server)).send("stop;");
-    EXPECT_EQ(server.calls.next(), "stop 6");
+    caller(port_of(server)).send("stop");
+    caller(port_of(server)).send("set toggle \"toggle\" on;");
+    EXPECT_EQ(server.calls.next(), "toggle 3");
 }
 
 TEST(RemoteCtrl, AnObjectRemovedBeforeItsCallIsNotTouched) {

@@ -92,6 +92,8 @@ TEST_F(Env, PropertiesAreReadAgainWithoutLoggingOut) {
 TEST_F(Env, TwoProgramsStoreTheirSymbolsInOneFile) {
     ktl_env_t other;
     env->ktl_sym->file = other.ktl_sym->file = home / "ktl.cfg";
+    for (ktl_env_t *program : {env.get(), &other})
+        ktl_sym_volatile_set(program->ktl_sym.get(), SYM_PATH, "KTL_LOG_FILE", "built in");
     EXPECT_EQ(ktl_env_check(nullptr, SYM_PATH, "LANGUAGE_FILE", "english"), 1);
     EXPECT_EQ(ktl_env_check(nullptr, SYM_PATH, "LANGUAGE_FILE", "polish"), 0);
     EXPECT_EQ(ktl_write_env(nullptr), 0);
@@ -99,6 +101,7 @@ TEST_F(Env, TwoProgramsStoreTheirSymbolsInOneFile) {
     other.stored_symbols = other.ktl_sym->sym_file;
 
     ktl_env_set(&other, SYM_PATH, "LANGUAGE_FILE", "german");
+    ktl_env_set(&other, SYM_PATH, "KTL_LOG_FILE", "own");
     EXPECT_EQ(ktl_write_env(&other), 0);
     ktl_env_set(nullptr, SYM_PATH, "USER_ICON", "old");
     EXPECT_EQ(ktl_write_env(nullptr), 0);
@@ -106,6 +109,7 @@ TEST_F(Env, TwoProgramsStoreTheirSymbolsInOneFile) {
     EXPECT_EQ(ktl_write_env(&other), 0);
     EXPECT_EQ(ktl_env_get(&other, "USER_ICON"), "old");
     EXPECT_EQ(ktl_env_get(&other, "LANGUAGE_FILE"), "german");
+    EXPECT_NE(read_file(home / "ktl.cfg").find("KTL_LOG_FILE = \"own\""), std::string::npos);
 }
 
 TEST_F(Env, GlobalSymbolsNameTheOutsidePrograms) {

@@ -124,8 +124,9 @@ TEST(Start, WhatTheUserChangedStays) {
     EXPECT_EQ(read_file(w.shared + "/scanner/77"), "string name \"old\"");
     EXPECT_EQ(int_in(w.shared + "/modes-list", "own"), 1);
     // Other accounts read it too.
-    EXPECT_NE(fs::status(w.shared + "/scanner/77").permissions() & fs::perms::group_read, fs::perms::none);
-    EXPECT_NE(fs::status(w.shared + "/user-list").permissions() & fs::perms::group_read, fs::perms::none);
+    for (const std::string &file :
+         {w.shared + "/scanner/77", w.shared + "/user-list", w.data + "/job-templates/book/num-script"})
+        EXPECT_NE(fs::status(file).permissions() & fs::perms::group_read, fs::perms::none) << file;
 
     fs::remove(w.shared + "/scanner/77");
     write_file(w.data + "/templates/ktl-hotkey/default.ktl-hotkeys", "own");

@@ -111,6 +111,9 @@ TEST(ImgCheck, HasNoSizeForDamagedMissingAndOtherFiles) {
         write_file(dir / "cut", read_file(dir / name).substr(0, 20));
         expect_no_size(dir / "cut");
     }
+    write_bmp(dir / "bmp");
+    write_file(dir / "bmp", read_file(dir / "bmp").replace(18, 4, 4, '\xff')); // a width of -1
+    expect_no_size(dir / "bmp");
     write_file(dir / "pnm", "P5\nwide 10\n255\n" + std::string(100, 'x'));
     expect_no_size(dir / "pnm");
     write_pnm(dir / "plain", {.plain = true});

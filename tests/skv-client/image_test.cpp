@@ -1,33 +1,23 @@
-#include "skv-client/skv.h"
+#include "session.h"
 #include "test-images/images.h"
-#include "test-support/scripted_scanner.h"
 #include "test-support/skv_srv.h"
 #include "test-support/temp_dir.h"
 
 #include <cstring>
-#include <gtest/gtest.h>
 
 using namespace ktl::test;
 
 namespace {
 
-class SkvImage : public testing::Test {
+class SkvImage : public SkvSession {
 protected:
-    SkvImage() {
-        skv_init("Test");
-        skv_set_host(s, scanner.host());
-        skv_set_id(s, "1");
-        s->open = 1;
-    }
+    SkvImage() { open(); }
 
     int fetch(const scripted_reply &reply) {
         scanner.on("/cgi/image", reply);
         return skv_image_to_file(s, file);
     }
 
-    scripted_scanner scanner;
-    std::shared_ptr<tvk_skv_t> session = skv_new_req();
-    tvk_skv_t *s = session.get();
     temp_dir dir;
     std::string file = dir / "page";
 };

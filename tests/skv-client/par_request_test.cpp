@@ -1,32 +1,22 @@
 // Settings on their way between client and scanner.
 #include "par_set.h"
+#include "session.h"
 #include "skv-client/skv_par_check.h"
-#include "test-support/scripted_scanner.h"
 #include "test-support/skv_srv.h"
 #include "test-support/temp_dir.h"
-
-#include <gtest/gtest.h>
 
 using namespace ktl::test;
 using targets = std::vector<std::string>;
 
 namespace {
 
-const scripted_reply OK = text_reply("Status: OK\r\n");
-const scripted_reply FORGOTTEN = text_reply("Status: ERROR 02: Invalid Session ID\r\n");
-
-class ParRequest : public testing::Test {
+class ParRequest : public SkvSession {
 protected:
     ParRequest() {
-        skv_set_host(s, scanner.host());
-        skv_set_id(s, "1");
-        s->open = 1;
+        open();
         scanner.on("/cgi/skvopen", text_reply("ID: 2\r\nStatus: OK\r\n"));
     }
 
-    scripted_scanner scanner;
-    std::shared_ptr<tvk_skv_t> session = skv_new_req();
-    tvk_skv_t *s = session.get();
     std::shared_ptr<skv_par_t> set;
 };
 
@@ -93,6 +83,7 @@ TEST_F(ParRequest, ReadsAllValuesHoweverMany) {
     // A list that breaks off is no list.
     scanner.on("/cgi/get?1+image_settings", text_reply("dpi: 300 [range] 0 1000\r\n"));
     EXPECT_EQ(skv_par_get_str_image_all(s, str), SKV_API_ERR_STATUS_MISSING);
+    scanner.on("/cgi/get?1+image_settings", {.bytes = "HTTP/1.0 200 OK\r\n\r\ndpi: 300 [range] 0 1000\r\n"});
     EXPECT_EQ(skv_par_get_image_all(s, set, 0), SKV_API_ERR_STATUS_MISSING);
     EXPECT_EQ(set, nullptr);
 }

@@ -5,6 +5,7 @@
 
 #include "base/format.h"
 #include "base/lex_text.h"
+#include "base/meta_data.h"
 
 #include <gtest/gtest.h>
 

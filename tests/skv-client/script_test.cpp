@@ -90,6 +90,16 @@ protected:
         return testing::internal::GetCapturedStdout();
     }
 
+    // What a script made of the log of that says.
+    std::string recorded() {
+        std::string log;
+        for (const std::string &line : script->skv->record_list)
+            log += "12:00:00:000000-0a1b2c3d " + line;
+        write_file(dir / "log", log);
+        EXPECT_EQ(skv_script_gen(dir / "log", dir / "script"), 0);
+        return read_file(dir / "script");
+    }
+
     temp_dir dir;
     scripted_scanner scanner;
     std::unique_ptr<skv_script_t> script;
@@ -170,14 +180,23 @@ TEST_F(SkvScriptRun, WaitsForADocument) {
                        "SKV_SCRIPT: cmd_repeated\n", "SKV_SCRIPT: info document\n", "SKV_SCRIPT: scan\n"}));
 
     // A script made of this waits again, and loses no scan.
-    std::string log;
-    for (const std::string &line : script->skv->record_list)
-        log += "12:00:00:000000-0a1b2c3d " + line;
-    write_file(dir / "log", log);
-    ASSERT_EQ(skv_script_gen(dir / "log", dir / "script"), 0);
-    EXPECT_EQ(read_file(dir / "script"), "  host  \"" + scanner.host()
-                                             + "\"\n  open\n  scan\n  check  document\n  scan\n"
-                                               "  info  document\n  scan\n");
+    EXPECT_EQ(recorded(), "  host  \"" + scanner.host()
+                              + "\"\n  open\n  scan\n  check  document\n  scan\n"
+                                "  info  document\n  scan\n");
+}
+
+TEST_F(SkvScriptRun, ReplaysTextsAsTheyWere) {
+    scanner.on("/cgi/sendcmd", OK);
+    scanner.on("/option", OK);
+    const std::string text = R"( "job:\"a\" C:\\x" )";
+    run("open set" + text + "sendcmd" + text + "chopt \"/option?\"" + text + "close");
+    const targets once = scanner.targets();
+    EXPECT_EQ(once, (targets{"/cgi/skvopen", R"(/cgi/set?1+job:"a" C:\x)", R"(/cgi/sendcmd?1+job:"a" C:\x)",
+                             R"(/option?job:"a" C:\x)", "/cgi/skvclose?1"}));
+    run(recorded());
+    targets twice = once;
+    twice.insert(twice.end(), once.begin(), once.end());
+    EXPECT_EQ(scanner.targets(), twice);
 }
 
 TEST(SkvScriptGen, KeepsWhatWasRecorded) {

@@ -1,37 +1,16 @@
-#include "skv-client/skv.h"
+#include "session.h"
 #include "skv-client/skv_request.h"
-#include "test-support/scripted_scanner.h"
 #include "test-support/temp_dir.h"
 
+#include "base/log.h"
+
 #include <atomic>
-#include <chrono>
-#include <gtest/gtest.h>
 #include <thread>
 
 using namespace ktl::test;
 using targets = std::vector<std::string>;
 
 namespace {
-
-const scripted_reply OK = text_reply("Status: OK\r\n");
-const scripted_reply FORGOTTEN = text_reply("  Status: ERROR 02: Invalid Session ID\r\n");
-
-class SkvSession : public testing::Test {
-protected:
-    SkvSession() {
-        skv_init("Test Agent/1");
-        skv_set_host(s, scanner.host());
-    }
-
-    void open(const char *id = "1") {
-        skv_set_id(s, id);
-        s->open = 1;
-    }
-
-    scripted_scanner scanner;
-    std::shared_ptr<tvk_skv_t> session = skv_new_req();
-    tvk_skv_t *s = session.get();
-};
 
 TEST_F(SkvSession, OpensScansAndCloses) {
     scanner.on("/cgi/skvopen", text_reply("ID: 4711\r\nStatus: OK\r\n"));
@@ -117,6 +96,7 @@ TEST_F(SkvSession, ReportsEveryFailedReply) {
         {body_reply("text/html", "<html>"), 0, SKV_TYP_CLIENT},
         {raw("HTTP/1.0 200 OK\r\n\r\nStatus: ERROR 33: No image\r\n"), 33, SKV_TYP_ERROR, " No image"},
         {text_reply("Images: 2\r\n"), SKV_API_ERR_STATUS_MISSING, SKV_TYP_CLIENT},
+        {text_reply(std::string(2 << 20, '\n') + "Status: OK\r\n"), SKV_API_ERR_TCPIP_READ, SKV_TYP_CLIENT},
         {text_reply("Status: ERROR 02: Invalid Session ID\r\n"), 2, SKV_TYP_ERROR, " Invalid Session ID"},
         {text_reply("Status: WARNING 144 white balance\r\n"), 144, SKV_TYP_WARNING, "white"},
         {text_reply("Status: CRITICAL 148 word\r\n"), SKV_ERR_ERR_SCANNER, SKV_TYP_ERROR, "word"},
@@ -151,7 +131,6 @@ TEST_F(SkvSession, ReportsEveryFailedReply) {
         EXPECT_EQ(s->err, c.result) << c.reply.bytes;
         EXPECT_EQ(s->err_typ, c.err_typ) << c.reply.bytes;
         EXPECT_STREQ(skv_get_status1(s), c.status1) << c.reply.bytes;
-        s->status1.reset();
     }
 }
 
@@ -417,6 +396,26 @@ TEST_F(SkvSession, RecordsCallsAsScriptLines) {
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "skv_script_record_list_print start\nSKV_SCRIPT: open\nSKV_SCRIPT: scan\n"
               "skv_script_record_list_print end\n");
+}
+
+// The speed of the calls is read from these marks.
+TEST_F(SkvSession, MarksItsCallsInTheLog) {
+    temp_dir dir;
+    scanner.on("/cgi/check", OK);
+    LogOpen(dir / "log", LOG_OPEN_NEW, "1");
+    skv_scan(s);
+    open();
+    skv_check_image(s);
+    LogClose();
+    const std::string log = read_file(dir / "log"), url = scanner.host() + "/cgi/check?1+image";
+    EXPECT_NE(log.find("skv_check_image ->" + url + "<-\n"), log.npos);
+    std::string marks;
+    for (std::size_t at = 0; (at = log.find("\nSPEED_", at)) != log.npos; at++) {
+        const std::string line = log.substr(at + 7, log.find('\n', at + 1) - at - 7);
+        marks += line.substr(0, line.find(' ')) + line.substr(line.find('"'));
+    }
+    EXPECT_EQ(marks, "ENTRY\"skv_scan\"ERROR\"skv_scan: no id\"ENTRY\"skv_check_image\"URL\"" + url
+                         + "\"EXIT\"skv_check_image\"");
 }
 
 TEST_F(SkvSession, CopiesAnOpenSession) {

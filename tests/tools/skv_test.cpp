@@ -244,6 +244,31 @@ TEST_F(SkvCommand, PausesBetweenPolls) {
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(300));
     const std::string line = "LINUX_TODO: main-skv:736 Abbruch der while schleife implementieren\n";
     EXPECT_EQ(out, line + line + line);
+
+    // Nobody reads them any more.
+    scanner.on("/cgi/events", OK);
+    run({"-ip", scanner.host(), "events"}, "", "/dev/full");
+    EXPECT_EQ(err, "ERROR standard output cannot be written\n");
+}
+
+// Only a signal ends these. The scanner would go on refusing everybody else.
+TEST_F(SkvCommand, ClosesItsSessionWhenItIsEnded) {
+    scanner.on("/cgi/events", OK);
+    scanner.on("/cgi/check", text_reply("document: No\r\nStatus: OK\r\n"));
+    scanner.on("/cgi/scan", scripted_reply{.end = scripted_reply::hold});
+    write_file(dir / "wait", "open check document");
+    for (const targets &words : std::vector<targets>{{"events"}, {"scan"}, {"-skv-script", "wait"}}) {
+        stop.clear();
+        std::thread user([&, requests = scanner.targets().size() + 2] {
+            scanner.wait_for_requests(requests);
+            stop.set();
+        });
+        targets all = {"-ip", scanner.host()};
+        all.insert(all.end(), words.begin(), words.end());
+        run(all);
+        user.join();
+        EXPECT_EQ(scanner.targets().back(), "/cgi/skvclose?1") << words[0] << err;
+    }
 }
 
 TEST_F(SkvCommand, KeepsAnAddressTypedIntoItsShell) {

@@ -1,4 +1,4 @@
-#include "image/report.h"
+#include "base/report.h"
 
 #include "base/format.h"
 #include "base/log.h"
