@@ -25,6 +25,22 @@ std::string temporary_name(const std::string &target) {
     return target.substr(0, name + NAME_MAX - suffix.size()) + suffix;
 }
 
+// The first name beside the target with which `use` does not fail; empty, with errno set, when none works.
+template <typename Use>
+std::string try_names(const std::string &target, Use use) {
+    for (int tries = 0; tries < 100; tries++) {
+        std::string name = temporary_name(target);
+        if (use(name.c_str()) >= 0)
+            return name;
+        if (errno != EEXIST)
+            break;
+    }
+    return {};
+}
+
+// The way to an open file that has no name.
+constexpr const char *descriptor_links = "/proc/self/fd/";
+
 } // namespace
 
 atomic_file::atomic_file(cstr target, unsigned mode, bool replace_link) : target_(target.str()) {
@@ -40,16 +56,19 @@ atomic_file::atomic_file(cstr target, unsigned mode, bool replace_link) : target
                                                            : std::errc::operation_not_supported);
         return;
     }
+    if (exists)
+        mode = 0600;
+    // Without a name until it is whole, so that a killed program leaves nothing behind.
     int fd = -1;
-    for (int tries = 0; tries < 100 && fd < 0; tries++) {
-        temporary_ = temporary_name(target_);
-        fd = ::open(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : mode);
-        if (fd < 0 && errno != EEXIST)
-            break;
-    }
+    std::string folder = target_.substr(0, target_.rfind('/') + 1);
+    if (::access(descriptor_links, X_OK) == 0)
+        fd = ::open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
+    if (fd < 0) // some network file systems cannot do that
+        temporary_ = try_names(target_, [&](const char *name) {
+            return fd = ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        });
     if (fd < 0) {
         error_ = last_error();
-        temporary_.clear();
         return;
     }
     if (exists) {
@@ -83,6 +102,14 @@ std::error_code atomic_file::commit(bool to_disk) {
         !std::ferror(stream_) && std::fflush(stream_) == 0 && (!to_disk || ::fsync(::fileno(stream_)) == 0);
     if (!written)
         error_ = last_error();
+    if (!error_ && temporary_.empty()) {
+        std::string file = descriptor_links + std::to_string(fd());
+        temporary_ = try_names(target_, [&](const char *name) {
+            return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
+        });
+        if (temporary_.empty())
+            error_ = last_error();
+    }
     if (std::fclose(std::exchange(stream_, nullptr)) != 0 && !error_)
         error_ = last_error();
     if (!error_ && ::rename(temporary_.c_str(), target_.c_str()) != 0)

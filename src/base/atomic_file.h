@@ -1,7 +1,7 @@
 // A file that is replaced as a whole or not at all.
 //
-// Write through stream() or fd(); commit() flushes to disk and renames over the target. Without commit(), or
-// when anything failed, the target keeps its old contents and the temporary file is removed.
+// Write through stream() or fd(); commit() flushes to disk and renames over the target. Without commit(),
+// when anything failed or the program was killed, the target keeps its old contents and nothing else is left.
 #pragma once
 
 #include "base/cstr.h"
@@ -12,8 +12,7 @@
 
 class atomic_file {
 public:
-    // The temporary file lies beside the target, under a name of its own that no other program uses. An
-    // existing target's permissions are kept; a new file gets `mode` less the umask. A link at the target
+    // An existing target's permissions are kept; a new file gets `mode` less the umask. A link at the target
     // keeps pointing at the file that it names, which is the one replaced, unless `replace_link` is set.
     explicit atomic_file(cstr target, unsigned mode = 0666, bool replace_link = false);
     ~atomic_file();

@@ -1,13 +1,11 @@
 #include "common/ktl_env.h"
 
 #include "base/log.h"
-#include "base/misc_io.h"
 #include "common/ktl_env_parts.h"
 #include "common/shared_files.h"
 #include "common/ui_port.h"
 
 #include <cstdlib>
-#include <unistd.h>
 
 using ktl::env_mutex, ktl::env_or_own;
 

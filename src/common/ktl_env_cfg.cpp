@@ -60,7 +60,8 @@ std::shared_ptr<ktl_cfg_t> open_main_cfg(const std::string &file) {
                          ? "WARNING: Another program uses ktl.cfg. Changes of settings are not saved"
                          : "ERROR Read ktl.cfg. Changes of settings are not saved",
                      false);
-    return ktl_cfg_open_read(file);
+    std::shared_ptr<ktl_cfg_t> stored = ktl_cfg_open_read(file);
+    return stored ? stored : cfg; // the defaults, which are not written either
 }
 
 } // namespace

@@ -52,7 +52,9 @@ bool two_texts(statement_t &st) {
 }
 
 bool file_name(statement_t &st) {
-    if (!is_text(tvk_token_look_ahead(st.lex)))
+    const tvk_token_t &token = tvk_token_look_ahead(st.lex);
+    // A word on the next line is something recorded that is no statement, like "get_ext_all".
+    if (!is_text(token) || (token.id == LEX_NAME && token.line != st.cmd.line))
         return true;
     st.cmd.cmd = st.cmd.cmd == SKV_CMD_IMAGE ? SKV_CMD_IMAGE_SAVE_AS : SKV_CMD_PREVIEW_SAVE_AS;
     return text(st);

@@ -154,6 +154,21 @@ TEST(AtomicFile, StaysSharedWhenAMemberOfItsGroupWritesIt) {
     EXPECT_EQ(now.st_mode & 0777, 0664u);
 }
 
+TEST(AtomicFile, LeavesNothingWhenTheProgramIsKilled) {
+    temp_dir dir;
+    pid_t child = ::fork();
+    if (child == 0) {
+        atomic_file file(dir / "book.pdf");
+        std::fputs("half", file.stream());
+        std::fflush(file.stream());
+        ::kill(::getpid(), SIGKILL);
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_TRUE(std::filesystem::is_empty(dir.path()));
+}
+
 TEST(AtomicFile, AFailedWriteKeepsTheOldFile) {
     temp_dir dir;
     std::string path = dir / "settings";

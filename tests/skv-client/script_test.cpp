@@ -38,6 +38,7 @@ TEST(SkvScript, ReadsStatements) {
         // A recorded script has its next statement there.
         {"get\nscan get_all\nscan\nget_str_all\nimage get all\nclose",
          "11:0: 10:0: 12:0: 10:0: 16:0: 8:0: 12:0: 5:0: 31:0: "},
+        {"preview\nget_ext_all\nimage\n\"x\"", "6:0: 9:0:x 31:0: "},
         {"set \"dpi:300+job:\\\"a\\\"\" set_single x", "19:0:dpi:300+job:\"a\" 20:0:x 31:0: "},
         {"check preview check image check open movedoc eject movedoc rewind",
          "30:6: 30:8: 30:4: 25:27: 25:26: 31:0: "},
