@@ -170,8 +170,8 @@ struct tvk_skv_scan_t : std::enable_shared_from_this<tvk_skv_scan_t> {
     std::atomic<bool> soft_stop{false}, batch_stop{false};
 
     ktl::busy_flag activeMutex; // taken from the start to the clean-up
-    std::mutex
-        activeScanMutex;      // orders the stops against a start, the end of a scan request and the clean-up
+    // Orders the stops against a start, the end of a scan request and the clean-up.
+    std::mutex activeScanMutex;
     std::atomic<int> runs{0}; // whose stop callback has not returned
     std::jthread thread;      // of the latest run
     std::jthread previous;    // which that one joins before it begins

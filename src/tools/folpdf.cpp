@@ -35,8 +35,6 @@ private:
     ktl::unique_fd document_;
 };
 
-constexpr const char *temporary_names[] = {"bmp.tmp", "compr.tmp", "jpeg.tmp", "tif.tmp"};
-
 bool make_folder(const std::string &folder) {
     return folder.empty() || cre_dir(nullptr, folder) == 0;
 }
@@ -89,11 +87,13 @@ std::string place(const folpdf_run_t &run, const std::string &folder, const std:
 }
 
 bool would_be_replaced(const folpdf_run_t &run, const std::string &image) {
-    for (const char *name : temporary_names)
-        if (image == run.temporary_path(name))
-            return true;
     std::error_code none;
-    return std::filesystem::equivalent(image, run.outfile, none);
+    for (const std::string &path :
+         {run.outfile, run.temporary_path("bmp.tmp"), run.temporary_path("compr.tmp"),
+          run.temporary_path("jpeg.tmp"), run.temporary_path("tif.tmp")})
+        if (std::filesystem::equivalent(image, path, none))
+            return true;
+    return false;
 }
 
 bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int pos) {
@@ -107,10 +107,11 @@ bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int
         std::printf("folpdf: ERROR: output is an input >%s<\n", image.c_str());
         return false;
     }
+    int dpi = 0;
     if (run.compr || run.resample) {
         std::printf("folpdf: compr=%d resample=%d >%s<\n", run.compr, run.resample, image.c_str());
         std::string converted = run.new_temporary("compr.tmp");
-        int result = folpdf_compr(run.image_magick, image, converted, info, run.compr, run.resample);
+        int result = folpdf_compr(run.image_magick, image, converted, info, run.compr, run.resample, dpi);
         if (result == FOLPDF_COMPR_CONVERTED) {
             image = converted;
         } else if (result != FOLPDF_COMPR_KEEP) {
@@ -123,7 +124,7 @@ bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int
         std::fprintf(status, "pos=%d total=%d\n", pos, run.total);
         std::fflush(status);
     }
-    bool added = folpdf_add_page(run, image, info);
+    bool added = folpdf_add_page(run, image, info, dpi);
     if (run.output.failed())
         std::printf("folpdf: ERROR: write >%s<\n", run.outfile.c_str());
     return added && !run.output.failed();

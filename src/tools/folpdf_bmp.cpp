@@ -23,7 +23,7 @@ bool is_black_and_white(const tvk_bmp_file_t &bmp) {
 bool add_as_tiff(folpdf_run_t &run, const std::string &path, const folpdf_img_info_t &size) {
     std::string tiff = run.new_temporary("bmp.tmp");
     return ktl::call_main(main_bmp2tiff, {"bmp2tiff", "-c", "none", path, tiff}) == 0
-           && add_tiff_page(run, tiff, &size);
+           && add_tiff_page(run, tiff, size);
 }
 
 } // namespace

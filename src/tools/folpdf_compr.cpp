@@ -23,8 +23,9 @@ struct folpdf_compr_t {
     int format; // of the image
     std::string output;
     bool compress;
-    std::string resample; // dots per inch; empty to keep the image's
-    int density;          // of the scanned image
+    int resample; // dots per inch; 0 to keep the image's
+    int density;  // of the scanned image
+    int &dpi;     // of the output, when its file may not tell it right
 };
 
 enum class content { bitonal, grey, colour };
@@ -73,9 +74,9 @@ int folpdf_compr_call_unix(const folpdf_compr_t &job, const std::vector<std::str
 // ---- What is asked for, by the image's format
 
 std::vector<std::string> resampling(const folpdf_compr_t &job) {
-    if (job.resample.empty())
+    if (!job.resample)
         return {};
-    return {"-resample", job.resample};
+    return {"-resample", std::to_string(job.resample)};
 }
 
 void add(std::vector<std::string> &arguments, std::initializer_list<const char *> more) {
@@ -92,26 +93,32 @@ int convert_to_jpeg(const folpdf_compr_t &job) {
 int convert_to_tiff(const folpdf_compr_t &job, std::vector<std::string> arguments, content kind) {
     if (job.compress)
         add(arguments, {"-compress", "zip"});
-    add(arguments, {"-define", "tiff:predictor=1"});
+    // The program fails when it shall write a predictor into a TIFF file that is not compressed.
+    if (job.compress || job.format != IMG_TYPE_TIFF)
+        add(arguments, {"-define", "tiff:predictor=1"});
     if (kind == content::bitonal)
         add(arguments, {"-monochrome"});
     add(arguments, {"-depth", kind == content::bitonal ? "1" : "8"});
     return folpdf_compr_call_unix(job, arguments, job.compress ? "tiff:" : "");
 }
 
-// For formats whose files may not name their resolution.
+// For formats whose files may not name their resolution. The program writes none then, or the old one.
 int convert_with_density(const folpdf_compr_t &job, content kind) {
-    std::vector<std::string> arguments;
-    if (!job.resample.empty())
-        arguments = {"-density", std::to_string(job.density), "-resample", job.resample};
-    return kind == content::colour ? folpdf_compr_call_unix(job, arguments, job.compress ? "jpeg:" : "")
-                                   : convert_to_tiff(job, arguments, kind);
+    auto arguments = resampling(job);
+    if (job.resample)
+        arguments.insert(arguments.begin(), {"-density", std::to_string(job.density)});
+    int result = kind == content::colour ? folpdf_compr_call_unix(job, arguments, job.compress ? "jpeg:" : "")
+                                         : convert_to_tiff(job, arguments, kind);
+    if (result == FOLPDF_COMPR_CONVERTED)
+        job.dpi = job.resample ? job.resample : job.density;
+    return result;
 }
 
 int do_jpeg_compr(const folpdf_compr_t &job) {
-    if (job.resample.empty())
+    if (!job.resample)
         return FOLPDF_COMPR_KEEP;
-    return folpdf_compr_call_unix(job, {"-resample", job.resample + "x" + job.resample}, "jpeg:");
+    std::string dpi = std::to_string(job.resample);
+    return folpdf_compr_call_unix(job, {"-resample", dpi + "x" + dpi}, "jpeg:");
 }
 
 int do_tiff_compr(const folpdf_compr_t &job) {
@@ -134,7 +141,7 @@ int do_tiff_compr(const folpdf_compr_t &job) {
     case 1:
     case 2:
     case 4: {
-        if (compression == COMPRESSION_DEFLATE && job.resample.empty())
+        if (compression == COMPRESSION_DEFLATE && !job.resample)
             return FOLPDF_COMPR_KEEP;
         auto arguments = resampling(job);
         add(arguments, {"-compress", "zip", "-monochrome", "-depth", "1"});
@@ -231,7 +238,7 @@ constexpr struct {
 
 } // namespace
 
-int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress, int resample) {
+int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress, int resample, int &dpi) {
     if (!compress && !resample)
         return FOLPDF_COMPR_KEEP;
     tvk_unlink(output);
@@ -244,8 +251,9 @@ int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress,
                        .format = tvk_read_img_format(image),
                        .output = output.str(),
                        .compress = compress != 0,
-                       .resample = resample ? std::to_string(resample) : "",
-                       .density = density_of(info)};
+                       .resample = resample,
+                       .density = density_of(info),
+                       .dpi = dpi};
     for (const auto &[format, found, convert] : formats)
         if (format == job.format) {
             std::printf("folpdf_compr: %s >%s<\n", found, job.image.c_str());

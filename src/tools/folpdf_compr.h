@@ -10,5 +10,7 @@ enum : int {
     FOLPDF_COMPR_NO_PROGRAM = 8
 };
 
-// `info` is the page's info file. A resolution of 0 keeps the image's.
-[[nodiscard]] int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress, int resample);
+// `info` is the page's info file. A resolution of 0 keeps the image's. `dpi` becomes that of the output when
+// its file cannot be relied on to tell it.
+[[nodiscard]] int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress, int resample,
+                               int &dpi);

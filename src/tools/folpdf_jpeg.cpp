@@ -81,6 +81,8 @@ bool do_jpeg_image(folpdf_run_t &run, const page_file_t &page) {
         std::printf("folpdf: do_jpeg_image: ERROR: get jpeg info >%s<\n", page.image.c_str());
         return false;
     }
+    if (page.dpi)
+        info.dpi = page.dpi;
     folpdf_page_t description = describe_page(info);
     std::printf("width   %d\nheight  %d\ndpi     %d\nppi     %d\npwidth  %d\npheigth %d\n", info.width,
                 info.height, info.dpi, info.dpi, description.pw, description.ph);

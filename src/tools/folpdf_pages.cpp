@@ -58,8 +58,8 @@ std::uint16_t dpi_of_settings(ktl_cfg_handle_t cfg) {
 
 } // namespace
 
-bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info) {
-    page_file_t page{image, info, tvk_read_img_format(image)};
+bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info, int dpi) {
+    page_file_t page{image, info, tvk_read_img_format(image), static_cast<std::uint16_t>(dpi)};
     for (const auto &reader : readers)
         if (reader.format == page.format) {
             std::printf("%s >%s<\n", reader.found, image.c_str());

@@ -20,6 +20,7 @@ struct page_file_t {
     std::string image;
     std::string info; // what the scan engine wrote about it
     int format = 0;
+    std::uint16_t dpi = 0; // unless it is 0 it holds over the image's own
 };
 
 // False, with a message, when the file is missing or makes no sense.
@@ -40,5 +41,5 @@ folpdf_page_t describe_page(const folpdf_img_info_t &info);
 [[nodiscard]] bool copy_image_data(folpdf_run_t &run, int fd, off_t offset, off_t size);
 // Says why `reader` cannot open an image.
 void report_unopened(const char *reader, const std::string &path, const char *missing = "not exist");
-// A TIFF image on a page of this size instead of its own.
-[[nodiscard]] bool add_tiff_page(folpdf_run_t &run, const std::string &image, const folpdf_img_info_t *size);
+// A TIFF image on a page of this size or, when that is 0, resolution. With neither its own holds.
+[[nodiscard]] bool add_tiff_page(folpdf_run_t &run, const std::string &image, const folpdf_img_info_t &size);

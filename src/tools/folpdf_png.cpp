@@ -46,7 +46,8 @@ bool do_png_image(folpdf_run_t &run, const page_file_t &page) {
         return false;
     }
     print_colour_type(png);
-    folpdf_page_t description = describe_page({.width = png.width, .height = png.height});
+    folpdf_page_t description = describe_page(
+        {.dpi = page.dpi ? page.dpi : std::uint16_t{300}, .width = png.width, .height = png.height});
     std::vector<tvk_bmp_rgb_quad_t> palette;
     bool alpha = png.color_type & PNG_COLOR_MASK_ALPHA;
     if (png.bits == 1) {

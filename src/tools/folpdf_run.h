@@ -74,8 +74,10 @@ void folpdf_fill_defaults(folpdf_par_t &par);
 // Hands the properties to the writer.
 void skvpdfcopy_meta_information(folpdf_t *pdf, const folpdf_par_t &par);
 
-// Adds one page. False, with a message, when it cannot be in the document whole.
-[[nodiscard]] bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info);
+// Adds one page. False, with a message, when it cannot be in the document whole. `dpi` is the image's
+// resolution; 0 when the files tell it.
+[[nodiscard]] bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info,
+                                   int dpi);
 
 // Reads the configuration files of the signers; at most one of them is active then. False, with a message,
 // when one cannot be read.

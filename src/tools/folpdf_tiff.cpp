@@ -54,6 +54,11 @@ struct tiff_image_t {
         return compression == COMPRESSION_ADOBE_DEFLATE || compression == COMPRESSION_DEFLATE;
     }
 
+    // Whether the image can go on as a JPEG file, which has no place for an alpha channel or other depths.
+    bool is_jpeg() const {
+        return compression == COMPRESSION_JPEG && bits == 8 && (samples == 1 || samples == 3);
+    }
+
     // Whether a PDF file has a name for pixels of this kind. Others are converted.
     bool has_pdf_pixels() const {
         switch (photometric) {
@@ -92,17 +97,12 @@ struct tiff_image_t {
     std::uint32_t strips = 0; // 0 for an image in tiles
 };
 
-folpdf_page_t describe(const tiff_image_t &image, const folpdf_img_info_t *size) {
-    folpdf_img_info_t info{.dpi = image.dpi ? image.dpi : std::uint16_t{300},
-                           .width = image.width,
-                           .height = image.height,
-                           .colormode = image.bits == 1      ? FOLPDF_BITONAL
-                                        : image.samples == 3 ? FOLPDF_RGB
-                                                             : FOLPDF_GREY};
-    if (size) {
-        info.pwidth = size->pwidth;
-        info.pheight = size->pheight;
-    }
+folpdf_page_t describe(const tiff_image_t &image, folpdf_img_info_t info) {
+    if (info.dpi == 0)
+        info.dpi = image.dpi < 2 ? 300 : image.dpi; // some programs write 1 for an unknown one
+    info.width = image.width;
+    info.height = image.height;
+    info.colormode = image.bits == 1 ? FOLPDF_BITONAL : image.samples == 3 ? FOLPDF_RGB : FOLPDF_GREY;
     folpdf_page_t page = describe_page(info);
     page.format = FOLPDF_TIFF;
     page.compression = image.compression == COMPRESSION_NONE ? 0 : image.compression;
@@ -153,7 +153,7 @@ bool copy_strips(folpdf_run_t &run, const tiff_image_t &image) {
     return copy_image_data(run, TIFFFileno(image.tiff), offset, size);
 }
 
-bool add_raw_page(folpdf_run_t &run, const tiff_image_t &image, const folpdf_img_info_t *size) {
+bool add_raw_page(folpdf_run_t &run, const tiff_image_t &image, const folpdf_img_info_t &size) {
     folpdf_page_t page = describe(image, size);
     std::vector<tvk_bmp_rgb_quad_t> palette;
     if (image.photometric == PHOTOMETRIC_PALETTE) {
@@ -168,7 +168,7 @@ bool add_raw_page(folpdf_run_t &run, const tiff_image_t &image, const folpdf_img
 }
 
 // As plain samples of 8 bits.
-bool add_converted_page(folpdf_run_t &run, const tiff_image_t &image, const folpdf_img_info_t *size) {
+bool add_converted_page(folpdf_run_t &run, const tiff_image_t &image, const folpdf_img_info_t &size) {
     bool grey = image.photometric == PHOTOMETRIC_MINISWHITE || image.photometric == PHOTOMETRIC_MINISBLACK;
     folpdf_page_t page = describe(image, size);
     page.colormode = grey ? FOLPDF_GREY : FOLPDF_RGB;
@@ -212,7 +212,7 @@ tiff_ptr rewrite(const folpdf_run_t &run, const std::string &path) {
 
 } // namespace
 
-bool add_tiff_page(folpdf_run_t &run, const std::string &path, const folpdf_img_info_t *size) {
+bool add_tiff_page(folpdf_run_t &run, const std::string &path, const folpdf_img_info_t &size) {
     warnings_to_log warnings;
     tiff_ptr tiff = open_tiff(path);
     if (!tiff)
@@ -220,7 +220,7 @@ bool add_tiff_page(folpdf_run_t &run, const std::string &path, const folpdf_img_
     tiff_image_t image(tiff.get());
     if (image.width == 0 || image.height == 0)
         return false;
-    if (image.compression == COMPRESSION_JPEG)
+    if (image.is_jpeg())
         return add_as_jpeg(run, path);
     if (!image.has_pdf_pixels())
         return add_converted_page(run, image, size);
@@ -236,5 +236,5 @@ bool add_tiff_page(folpdf_run_t &run, const std::string &path, const folpdf_img_
 }
 
 bool do_tiff_image(folpdf_run_t &run, const page_file_t &page) {
-    return add_tiff_page(run, page.image, nullptr);
+    return add_tiff_page(run, page.image, {.dpi = page.dpi});
 }
