@@ -26,8 +26,14 @@ std::string meta_data_xml_escape(cstr text) {
         case '"':
             escaped += "&quot;";
             break;
-        default:
+        case '\t':
+        case '\n':
+        case '\r':
             escaped += c;
+            break;
+        default:
+            if (static_cast<unsigned char>(c) >= ' ')
+                escaped += c;
         }
     }
     return escaped;

@@ -23,7 +23,7 @@ constexpr namespace_t namespaces[] = {
     {META_NS_PDF, "pdf", "http://ns.adobe.com/pdf/1.3/"},
     {META_NS_XMP, "xmp", "http://ns.adobe.com/xap/1.0/"},
     {META_NS_XMP_RIGHTS, "xmpRights", "http://ns.adobe.com/xap/1.0/rights/"},
-    {META_NS_SKV, "skv", "urn:skv:scanner:1.0"},
+    {META_NS_SKV, "skv", SKV_XMP_NAMESPACE},
 };
 
 void open_description(const meta_t *meta, const char *prefix, const char *uri) {

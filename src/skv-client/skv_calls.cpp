@@ -56,7 +56,13 @@ int close_locked(tvk_skv_t &s) {
                           .checks = {SKV_NEEDS_HOST, SKV_NEEDS_ID},
                           .path = "/cgi/skvclose?",
                           .after_id = "",
-                          .script = "close"};
+                          .script = "close",
+                          .prepare = [](http_req_t &req) {
+                              // A scanner that no longer answers must not hold who leaves it.
+                              req.inet.nonblock = true;
+                              req.inet.rec_timeout = 3000;
+                              return 0;
+                          }};
     const int result = skv_perform(s, call);
     if (result == SKV_API_ERR_INTERUPTED) {
         // The scanner would stay occupied.

@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 namespace {
 
 std::function<void()> wait_hook;
+thread_local const tvk_skv_scan_t *own_engine = nullptr; // of a scan thread
 
 int null_engine(const char *name) {
     LogPrint(1, "%s: ERROR: skv_scan NULL pointer\n", name);
@@ -89,16 +90,12 @@ std::shared_ptr<tvk_skv_scan_t> skv_scan_new(cstr host, cstr proxy, std::shared_
 int skv_scan_free(std::shared_ptr<tvk_skv_scan_t> scan) {
     if (!scan)
         return SKV_SCAN_OK;
-    const auto in_callback = [&] {
-        const std::lock_guard lock(scan->activeScanMutex);
-        return scan->thread.get_id() == std::this_thread::get_id();
-    };
     for (int turn = 0; scan->runs > 0; turn++) {
         // Once more every second: a callback may have started the next run, and a scanner may have fallen
         // silent when the session was closed.
         if (turn % 100 == 0)
             skv_scan_stop(scan.get());
-        if (turn == 1002 || in_callback())
+        if (turn == 1002 || own_engine == scan.get())
             return 1;
         if (wait_hook)
             wait_hook();
@@ -132,7 +129,10 @@ int skv_scan_start(tvk_skv_scan_t *scan, int image_nr, unsigned mode) {
     scan->runs++;
     scan->previous = std::move(scan->thread);
     try {
-        scan->thread = std::jthread([self, image_nr] { skv_scan_run(*self, image_nr); });
+        scan->thread = std::jthread([self, image_nr] {
+            own_engine = self.get();
+            skv_scan_run(*self, image_nr);
+        });
     } catch (const std::system_error &error) {
         LogPrint(1, "skv_scan_start: create thread FAILED ret=%d\n", error.code().value());
         scan->thread = std::move(scan->previous);

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr int VERSION = 2;
-constexpr int XMP_INDENT = 28;
 
 class info_writer {
 public:
@@ -162,6 +161,5 @@ int skv_scan_write_info(tvk_skv_scan_t &scan) {
         return skv_scan_own_error(scan, SKV_API_ERR_WRITE_FILE);
     }
     scan.scan_count_start = scan.cont_count_start = 0;
-    skv_scan_call(scan, SKV_INFO_FUNC);
-    return 0;
+    return skv_scan_own_error(scan, skv_scan_call(scan, SKV_INFO_FUNC));
 }

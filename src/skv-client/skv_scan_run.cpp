@@ -65,6 +65,18 @@ void log_mode(unsigned mode) {
     LogPrint(1, "_skv_scan_main: mode 0x%x%s\n", mode, words.c_str());
 }
 
+// False when a callback threw something: that must end neither the program nor what follows.
+bool survive(const std::function<void()> &part) {
+    try {
+        part();
+    } catch (const skv_scan_end &) {
+    } catch (const std::exception &error) {
+        LogPrint(1, "_skv_scan_main: ERROR %s\n", error.what());
+        return false;
+    }
+    return true;
+}
+
 void end_if_stopped(const tvk_skv_scan_t &scan) {
     if (scan.stop.is_set())
         throw skv_scan_end();
@@ -295,22 +307,17 @@ void end_group(tvk_skv_scan_t &scan, bool more) {
 }
 
 void fetch_groups(tvk_skv_scan_t &scan) {
+    const bool by_image = !scan.par_image.par_list.empty();
+    tvk_skv_scan_par_t &list = by_image ? scan.par_image : scan.par_image_front;
+    const std::size_t count = std::max<std::size_t>(list.par_list.size(), 1);
+    if (!by_image)
+        scan.image_par_set = !list.par_list.empty();
     set_side(scan, 0);
-    if (const std::size_t count = scan.par_image.par_list.size()) {
-        for (std::size_t i = 1; i <= count; i++) {
-            fetch_side(scan, scan.par_image);
-            end_group(scan, i < count);
-        }
-        return;
-    }
-    const std::size_t count = std::max<std::size_t>(scan.par_image_front.par_list.size(), 1);
-    scan.image_par_set = !scan.par_image_front.par_list.empty();
     for (std::size_t i = 1; i <= count; i++) {
-        fetch_side(scan, scan.par_image_front);
-        set_side(scan, 1);
-        if (scan.double_side) {
-            fetch_side(scan, scan.par_image_back);
+        fetch_side(scan, list);
+        if (!by_image && scan.double_side) {
             set_side(scan, 1);
+            fetch_side(scan, scan.par_image_back);
         }
         set_side(scan, 0);
         end_group(scan, i < count);
@@ -334,10 +341,11 @@ void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans) {
             skv_scan_step(scan, "scan", [&] { return scan_request(scan); });
         if (scan.split_mode == SPLIT_AUTO
             && skv_scan_probe(scan, "check image", check_image) == SKV_ERR_NO_IMAGE_AVAILABLE) {
-            if (++no_image > 1)
-                skv_scan_step(scan, "check image", check_image);
-            LogPrint(1, "_skv_scan_main: ERROR 33 continue\n");
-            continue;
+            if (++no_image == 1) {
+                LogPrint(1, "_skv_scan_main: ERROR 33 continue\n");
+                continue;
+            }
+            skv_scan_step(scan, "check image", check_image);
         }
         if (scan.mode & SKV_MODE_CONTINUOUS) {
             scan.cont_count++;
@@ -445,8 +453,9 @@ void run(tvk_skv_scan_t &scan) {
 skv_scan_callback_t clean_up(tvk_skv_scan_t &scan) {
     tvk_skv_t *skv = scan.skv.get();
     LogPrint(1, "_skv_scan_cleanup: entry\n");
-    skv_scan_call(scan, SKV_STATUS_FUNC, 13);
+    survive([&] { skv_scan_call(scan, SKV_STATUS_FUNC, 13); });
     skv_set_stop(skv, 0);
+    skv_set_side_id(skv, 0); // the session may serve others, too
     if (scan.open_close)
         skv_close(skv);
     if (scan.mode & SKV_MODE_PROGRESS)
@@ -525,16 +534,11 @@ void skv_scan_run(tvk_skv_scan_t &scan, int image_nr) {
     skv_scan_reset_counters(scan);
     if (image_nr >= 0)
         scan.image_nr = image_nr;
-    try {
-        run(scan);
-    } catch (const skv_scan_end &) {
-    } catch (const std::exception &error) {
-        LogPrint(1, "_skv_scan_main: ERROR %s\n", error.what());
-        skv_scan_call(scan, SKV_ERROR_FUNC, SKV_API_ERR);
-    }
+    if (!survive([&] { run(scan); }))
+        survive([&] { skv_scan_call(scan, SKV_ERROR_FUNC, SKV_API_ERR); });
     const skv_scan_callback_t stop_func = clean_up(scan);
     log_call(SKV_STOP_FUNC, 0);
     if (stop_func)
-        stop_func(scan);
+        survive([&] { stop_func(scan); });
     scan.runs--;
 }

@@ -6,6 +6,7 @@
 #include "cfg/ktl_cfg.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
+#include "tools/folpdf_pages.h"
 #include "tools/png_reader.h"
 #include "tools/tiff_file.h"
 
@@ -124,10 +125,7 @@ int do_jpeg_compr(const folpdf_compr_t &job) {
 int do_tiff_compr(const folpdf_compr_t &job) {
     tiff_ptr tiff(tvk_TIFFOpen(job.image, "r"));
     if (!tiff) {
-        const char *why = tvk_access(job.image, F_OK) != 0   ? "not exist"
-                          : tvk_access(job.image, R_OK) != 0 ? " no read access"
-                                                             : " open";
-        std::printf("tiff_compr: ERROR:%s >%s<\n", why, job.image.c_str());
+        report_unopened("tiff_compr", job.image);
         return FOLPDF_COMPR_KEEP;
     }
     std::uint16_t compression = 1, bits = 1, samples = 1;

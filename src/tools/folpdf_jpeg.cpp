@@ -31,7 +31,7 @@ bool read_jpeg_imginfo(folpdf_img_info_t &info, std::FILE *in, long &data_start)
     decoder.err = jpeg_std_error(&errors.manager);
     errors.manager.error_exit = error_exit;
     if (setjmp(errors.give_up)) {
-        ktl::report("read_jpeg_imginfo: ERROR %d:%d jpeg_read_header\n", 1, 0);
+        ktl::report("read_jpeg_imginfo: ERROR 1:0 jpeg_read_header\n");
         jpeg_destroy_decompress(&decoder);
         return false;
     }
@@ -72,7 +72,7 @@ bool do_jpeg_image(folpdf_run_t &run, const page_file_t &page) {
     ktl::unique_file in(tvk_fopen(page.image, "rb"));
     struct stat st {};
     if (!in || ::fstat(::fileno(in.get()), &st) != 0) {
-        report_unopened("do_jpeg_image", page.image, " not exist");
+        report_unopened("folpdf: do_jpeg_image", page.image, " not exist");
         return false;
     }
     folpdf_img_info_t info;
@@ -95,6 +95,6 @@ bool do_jpeg_image(folpdf_run_t &run, const page_file_t &page) {
     bool copied = copy_image_data(run, fd, 0, st.st_size);
     folpdf_page_end(run.pdf.get());
     if (!copied)
-        std::printf("folpdf: ERROR: do_jpeg_image loop = %d reading file >%s<\n", 0, page.image.c_str());
+        std::printf("folpdf: ERROR: do_jpeg_image loop = 0 reading file >%s<\n", page.image.c_str());
     return copied;
 }

@@ -143,7 +143,7 @@ void report_unopened(const char *reader, const std::string &path, const char *mi
     const char *why = tvk_access(path, F_OK) != 0   ? missing
                       : tvk_access(path, R_OK) != 0 ? " no read access"
                                                     : " open";
-    std::printf("folpdf: %s: ERROR:%s >%s<\n", reader, why, path.c_str());
+    std::printf("%s: ERROR:%s >%s<\n", reader, why, path.c_str());
 }
 
 bool do_pdf_image(folpdf_run_t &run, const page_file_t &page) {
@@ -169,7 +169,7 @@ bool do_pdf_image(folpdf_run_t &run, const page_file_t &page) {
     auto write = [&](std::string_view bytes) { folpdf_write_data(run.pdf.get(), bytes); };
     bool whole = image_via_pdfimages(page.image, start, write);
     if (!started)
-        report_unopened("do_pdf_image", page.image);
+        report_unopened("folpdf: do_pdf_image", page.image);
     else
         folpdf_page_end(run.pdf.get());
     return started && whole;

@@ -28,8 +28,8 @@ void print_colour_type(const png_reader &png) {
                        : png.color_type == PNG_COLOR_TYPE_GRAY    ? "GRAY"
                                                                   : "with alpha";
     std::printf("folpdf: do_png_image: PNG_COLOR_TYPE_%s\n", name);
-    if (png.color_type == PNG_COLOR_TYPE_GRAY && png.bits == 1)
-        std::printf("folpdf: do_png_image: PNG_COLOR_TYPE_GRAY 1\n");
+    if (png.color_type == PNG_COLOR_TYPE_GRAY && png.file_bits < 8)
+        std::printf("folpdf: do_png_image: PNG_COLOR_TYPE_GRAY %s\n", png.file_bits == 1 ? "1" : "2/4");
 }
 
 } // namespace
@@ -37,7 +37,7 @@ void print_colour_type(const png_reader &png) {
 bool do_png_image(folpdf_run_t &run, const page_file_t &page) {
     ktl::unique_file in(tvk_fopen(page.image, "rb"));
     if (!in) {
-        report_unopened("do_png_image", page.image);
+        report_unopened("folpdf: do_png_image", page.image);
         return false;
     }
     png_reader png(in.get(), true);

@@ -62,7 +62,7 @@ bool do_pnm_image(folpdf_run_t &run, const page_file_t &page) {
     }
     ktl::unique_file in(tvk_fopen(page.image, "rb"));
     if (!in) {
-        report_unopened("do_pnm_image", page.image);
+        report_unopened("folpdf: do_pnm_image", page.image);
         return false;
     }
     tvk_pnm_header_t header{.max = 1};
@@ -102,6 +102,6 @@ bool do_pnm_image(folpdf_run_t &run, const page_file_t &page) {
                             : write_samples(run, in.get(), header, row_size);
     folpdf_page_end(run.pdf.get());
     if (!written)
-        std::printf("folpdf: ERROR: do_pnm_image loop %d reading file >%s<\n", 0, page.image.c_str());
+        std::printf("folpdf: ERROR: do_pnm_image loop 0 reading file >%s<\n", page.image.c_str());
     return written;
 }

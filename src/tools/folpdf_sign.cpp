@@ -113,10 +113,12 @@ bool sign_with_jsign_pdf(const signer_t &signer, const std::string &unsigned_pdf
     if (auto folder = tvk_split_path(outfile); folder && !folder->empty())
         add(command, {"--out-directory", *folder});
     add(command, {"--out-suffix", ".", "--visible-signature"});
+    std::string signed_pdf = unsigned_pdf + "..pdf";
+    tvk_unlink(signed_pdf); // of an earlier run
     if (!run_signer("jsign pdf", command, secret))
         return false;
     std::printf("folpdf: rename >%s< to >%s<\n", unsigned_pdf.c_str(), outfile.c_str());
-    if (tvk_rename(unsigned_pdf + "..pdf", outfile) != 0) {
+    if (tvk_rename(signed_pdf, outfile) != 0) {
         std::printf("folpdf: ERROR rename\n");
         return false;
     }

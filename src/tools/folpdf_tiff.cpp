@@ -28,7 +28,7 @@ struct warnings_to_log {
 tiff_ptr open_tiff(const std::string &path) {
     tiff_ptr tiff(tvk_TIFFOpen(path, "r"));
     if (!tiff)
-        report_unopened("do_tiff_image", path);
+        report_unopened("folpdf: do_tiff_image", path);
     return tiff;
 }
 

@@ -69,17 +69,18 @@ png_reader::png_reader(std::FILE *stream, bool keep_grey_bit) : decoder_(std::ma
     width = png_get_image_width(png, info);
     height = png_get_image_height(png, info);
     color_type = png_get_color_type(png, info);
+    file_bits = png_get_bit_depth(png, info);
     png_colorp colours = nullptr;
     int count = 0;
     if (png_get_PLTE(png, info, &colours, &count))
         for (int i = 0; i < count; i++)
             palette.push_back({colours[i].red, colours[i].green, colours[i].blue});
-    if (color_type == PNG_COLOR_TYPE_PALETTE && png_get_bit_depth(png, info) == 1 && palette.size() == 2
+    if (color_type == PNG_COLOR_TYPE_PALETTE && file_bits == 1 && palette.size() == 2
         && (palette[0] == white ? palette[1] == black : palette[0] == black && palette[1] == white)) {
         bits = 1;
         zero_is_white = palette[0] == white;
     }
-    if (keep_grey_bit && color_type == PNG_COLOR_TYPE_GRAY && png_get_bit_depth(png, info) == 1)
+    if (keep_grey_bit && color_type == PNG_COLOR_TYPE_GRAY && file_bits == 1)
         bits = 1;
     int unit = 0;
     png_uint_32 x = 0, y = 0;

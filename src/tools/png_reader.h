@@ -24,7 +24,8 @@ public:
     std::uint32_t height = 0;
     int color_type = 0; // libpng's: PNG_COLOR_TYPE_GRAY, _RGB, _PALETTE or one with alpha
     int channels = 0;
-    int bits = 8;                                     // a sample
+    int file_bits = 0;                                // a sample in the file
+    int bits = 8;                                     // a sample of the rows
     bool zero_is_white = false;                       // of a palette with one bit
     double dpi_x = 0, dpi_y = 0;                      // 0: the file does not say
     std::vector<std::array<std::uint8_t, 3>> palette; // red, green, blue

@@ -40,6 +40,15 @@ TEST_F(ScanEngine, FreeEndsAlsoWhatBeginsMeanwhile) {
     EXPECT_EQ(skv_scan_free(std::move(engine)), 0);
 }
 
+TEST_F(ScanEngine, OneStopIsEnoughWhenTheScannerFallsSilent) {
+    for (const char *path : {"/cgi/scan", "/cgi/skvclose"})
+        scanner.on(path, scripted_reply{.end = scripted_reply::hold});
+    skv_scan_start(engine.get(), 0, SKV_MODE_SCAN);
+    wait_for_request("/cgi/scan", 0);
+    skv_scan_stop(engine.get());
+    wait_for("STOP");
+}
+
 TEST_F(ScanEngine, NextRunBeginsAfterTheStopCallback) {
     bool again = true;
     std::atomic<bool> in_callback{false};

@@ -137,6 +137,20 @@ TEST_F(ScanEngine, EndsWhenACallbackRefusesAPage) {
 
     when("AFTER_PREVIEW", [] { return 55; });
     EXPECT_TRUE(has(run(SKV_MODE_PREVIEW), "ERROR 1037"));
+
+    when("INFO", [] { return 56; });
+    EXPECT_TRUE(has(run(SKV_MODE_INFO), "ERROR 56"));
+}
+
+TEST_F(ScanEngine, SurvivesWhatCallbacksThrow) {
+    std::string thrown;
+    for (const char *event : {"AFTER_IMAGE", "ERROR 1000", "STATUS 13"})
+        when(event, [&, event]() -> int {
+            thrown.append(event).append("; ");
+            throw std::runtime_error("no memory");
+        });
+    EXPECT_FALSE(has(run(SKV_MODE_IMAGE), "SEQ_END"));
+    EXPECT_EQ(thrown, "AFTER_IMAGE; ERROR 1000; STATUS 13; ");
 }
 
 TEST_F(ScanEngine, LetsTheWarningCallbackDecide) {
@@ -314,6 +328,8 @@ TEST_F(ScanEngine, FetchesBothHalvesOfASplitScan) {
     EXPECT_EQ(beginning_with(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "AFTER_IMAGE").size(), 1U);
     scanner.on("/cgi/check", none);
     EXPECT_TRUE(has(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "ERROR 33"));
+    scanner.on("/cgi/check", {none, none, OK}); // there it is after all
+    EXPECT_TRUE(has(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "AFTER_IMAGE"));
 }
 
 TEST_F(ScanEngine, FetchesAllImagesThatAScanAnnounces) {
@@ -346,6 +362,12 @@ TEST_F(ScanEngine, FetchesBothSides) {
     EXPECT_EQ(events_t(targets.end() - 5, targets.end()),
               (events_t{"/cgi/set?1+image_x:1", "/cgi/image?1", "/cgi/set-back?1+image_x:2",
                         "/cgi/image-back?1", "/cgi/skvclose?1"}));
+
+    // Each run begins at the front, wherever the one before ended.
+    when("AFTER_IMAGE", [&] { return engine->side; });
+    EXPECT_TRUE(has(run(SKV_MODE_IMAGE), "ERROR 1"));
+    when("AFTER_IMAGE", [] { return 0; });
+    EXPECT_TRUE(has(run(SKV_MODE_IMAGE), "STATUS 12"));
 }
 
 TEST_F(ScanEngine, FetchesAPdfBesideItsImage) {

@@ -130,7 +130,7 @@ bytes plane_of(const bytes &line, int plane, int planes, int sample_bytes) {
 }
 
 void set_tags(TIFF *tiff, const sample_image &image) {
-    bool jpeg_colour = image.compression == COMPRESSION_JPEG && is_colour(image);
+    bool jpeg_colour = image.compression == COMPRESSION_JPEG && is_colour(image) && !image.alpha;
     TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, image.width);
     TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, image.height);
     TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, bits_per_sample(image));

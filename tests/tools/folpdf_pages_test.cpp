@@ -37,6 +37,7 @@ const page_case page_cases[] = {
     {"tiff 24 bits, JPEG", write_tiff, {.compression = 7}, 60},
     {"tiff 8 bits, JPEG", write_tiff, {.bits = 8, .compression = 7}, 60},
     {"tiff 32 bits, alpha", write_tiff, {.alpha = true}},
+    {"tiff 32 bits, alpha, JPEG", write_tiff, {.alpha = true, .compression = 7}, 60},
     {"tiff 48 bits, tiles", write_tiff, {.bits = 48, .tile = 16}},
     {"jpeg", write_jpeg, {}, 60},
     {"jpeg, grey, Exif", write_jpeg, {.bits = 8, .jfif = false}, 60},

@@ -82,6 +82,7 @@ TEST(folpdf, takes_page_sizes_from_the_resolution) {
     job.add("jpeg without", write_jpeg, {.width = 600, .height = 300, .jfif = false});
     job.add("tiff", write_tiff, {.width = 600, .height = 300, .dpi = 200});
     job.add("tiff without", write_tiff, {.width = 600, .height = 300, .dpi = 0});
+    job.add("tiff unknown", write_tiff, {.width = 600, .height = 300, .dpi = 1});
     job.add("ppm", write_pnm, {.width = 600, .height = 300});
     job.add_info("ppm", 600, 300, 65536 + 100); // 16 bits are used
     job.add("ppm 0", write_pnm, {.width = 600, .height = 300});
@@ -95,8 +96,8 @@ TEST(folpdf, takes_page_sizes_from_the_resolution) {
         const char *name, *size;
     } const cases[] = {
         {"jpeg", "72 x 36 pts"},          {"jpeg without", "144 x 72 pts"}, {"tiff", "216 x 108 pts"},
-        {"tiff without", "144 x 72 pts"}, {"ppm", "432 x 216 pts"},         {"ppm 0", "144 x 72 pts"},
-        {"old", "72 x 36 pts"},           {"bmp", "24 x 24 pts"},
+        {"tiff without", "144 x 72 pts"}, {"tiff unknown", "144 x 72 pts"}, {"ppm", "432 x 216 pts"},
+        {"ppm 0", "144 x 72 pts"},        {"old", "72 x 36 pts"},           {"bmp", "24 x 24 pts"},
     };
     for (const auto &[name, size] : cases) {
         tool_result result = job.run({name});
@@ -167,6 +168,7 @@ TEST(folpdf, recompresses_pages) {
         {"png", write_png, page},
         {"ppm", write_pnm, page},
         {"tiff", write_tiff, page},
+        {"grey tiff", write_tiff, {.width = 200, .height = 150, .bits = 8}},
         {"jpeg", write_jpeg, page},
         {"bmp", write_bmp, {.width = 200, .height = 150, .bits = 8, .palette = true}},
         {"g4", write_tiff, {.width = 200, .height = 150, .bits = 1, .compression = 4}},
@@ -178,6 +180,8 @@ TEST(folpdf, recompresses_pages) {
             EXPECT_TRUE(result.says("folpdf_compr_call_unix: spawning OK")) << result.output;
             EXPECT_TRUE(is_valid_pdf(job.output));
             EXPECT_TRUE(run_tool({"/usr/bin/pdfimages", "-list", job.output}).says(" 100    75 ")) << name;
+            // As large as it was on the scanner.
+            EXPECT_NE(pdf_info(job.output).find("48 x 36 pts"), std::string::npos) << name;
         }
 }
 
@@ -322,7 +326,7 @@ TEST(folpdf, never_touches_a_page) {
     std::filesystem::create_directory(job / "temporary");
     std::filesystem::rename(page, job / "temporary/tif.tmp"); // a name that the program uses itself
     result = run_tool(
-        {"folpdf", "-tmp-path", job / "temporary", "-outfile", job / "x.pdf", job / "temporary/tif.tmp"});
+        {"folpdf", "-tmp-path", job / "temporary/", "-outfile", job / "x.pdf", job / "temporary/tif.tmp"});
     EXPECT_EQ(result.status, 1) << result.output;
     EXPECT_EQ(read_file(job / "temporary/tif.tmp"), before);
 
