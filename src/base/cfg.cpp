@@ -51,11 +51,12 @@ int read_file(cfg_t &cfg) {
     tvk_lex_buf_file_set_fp(*buf, stream.get());
     buf->file = cfg.cfg;
     tvk_lex_set_buf(*cfg.lex, buf);
-    bool failed = cfg.read(stream.get(), *cfg.lex) != 0 || std::ferror(stream.get());
+    bool understood = cfg.read(stream.get(), *cfg.lex) == 0, broke_off = std::ferror(stream.get());
     tvk_lex_set_buf(*cfg.lex, nullptr); // the stream ends here
-    if (failed)
-        LogPrint(1, "cfg_open: ERROR in read\n");
-    return failed ? CFG_ERR_READ : CFG_ERR_NONE;
+    if (understood && !broke_off)
+        return CFG_ERR_NONE;
+    LogPrint(1, "cfg_open: ERROR in read\n");
+    return broke_off ? CFG_ERR_OPEN_CFG_FILE : CFG_ERR_READ; // what breaks off may be sound on the disk
 }
 
 // The code that forbids to use the object's file now, after storing it.

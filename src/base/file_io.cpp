@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 namespace ktl {
@@ -79,6 +80,14 @@ void sync_folder(cstr path) {
     unique_fd fd(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (fd)
         ::fsync(fd.get());
+}
+
+unique_fd lock_folder(cstr folder) {
+    unique_fd fd(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    while (fd && ::flock(fd.get(), LOCK_EX) != 0)
+        if (errno != EINTR)
+            fd.reset();
+    return fd;
 }
 
 } // namespace ktl

@@ -59,4 +59,8 @@ bool is_still_at(int fd, cstr path);
 // Brings the folder that holds `path` to disk: a new or renamed file is there after a power loss only then.
 void sync_folder(cstr path);
 
+// Waits for an exclusive lock on a folder, which lasts as long as the result. None where folders cannot be
+// locked.
+[[nodiscard]] unique_fd lock_folder(cstr folder);
+
 } // namespace ktl

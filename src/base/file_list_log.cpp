@@ -70,8 +70,7 @@ std::string records_to_end(const std::vector<tvk_log_entry_t> &records) {
 
 bool write_log(cstr path, const std::string &records) {
     ktl::unique_fd fd(tvk_open(path, O_RDWR | O_CREAT | O_TRUNC, 0600));
-    if (!fd || !ktl::write_all(fd.get(), start_record()) || !ktl::write_all(fd.get(), records)
-        || ::fdatasync(fd.get()) != 0)
+    if (!fd || !ktl::write_all(fd.get(), start_record() + records) || ::fdatasync(fd.get()) != 0)
         return false;
     ktl::sync_folder(path);
     return true;
@@ -144,8 +143,7 @@ public:
 
     // Whole or not at all. A list that lost its trace goes on without: a new one would lack the beginning.
     bool append(const std::string &records) {
-        if (size_ >= 0 && ktl::write_all(fd_.get(), start_record(std::time(nullptr)))
-            && ktl::write_all(fd_.get(), records))
+        if (size_ >= 0 && ktl::write_all(fd_.get(), start_record(std::time(nullptr)) + records))
             return true;
         LogPrint(1, "file_list_commit: ERROR write fd_trace entry\n");
         cut();

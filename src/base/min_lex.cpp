@@ -1,11 +1,11 @@
 #include "base/min_lex.h"
 
 #include "base/ascii.h"
+#include "base/numbers.h"
 #include "base/tvk_text.h"
 
 #include <algorithm>
 #include <climits>
-#include <cstdlib>
 
 namespace {
 
@@ -84,7 +84,7 @@ int min_lex_split_msg_get_int(const min_lex_msg_t &msg, cstr id, int otherwise) 
     auto field = find_field(msg, id);
     if (field == msg.end() || cstr(field->val).empty())
         return otherwise;
-    return int(std::clamp<long>(std::strtol(field->val->c_str(), nullptr, 10), INT_MIN, INT_MAX));
+    return ktl::read_c_int(field->val, 10).value_or(0);
 }
 
 std::string min_lex_split_msg_get_str(const min_lex_msg_t &msg, cstr id, cstr otherwise) {

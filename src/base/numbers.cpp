@@ -8,9 +8,9 @@
 
 namespace ktl {
 
-std::optional<int> read_c_int(cstr text) {
+std::optional<int> read_c_int(cstr text, int base) {
     char *end;
-    long value = std::strtol(text.c_str(), &end, 0);
+    long value = std::strtol(text.c_str(), &end, base);
     if (end == text.c_str())
         return std::nullopt;
     return int(std::clamp<long>(value, INT_MIN, INT_MAX));

@@ -20,9 +20,9 @@ std::optional<Int> parse_int(std::string_view text, int base = 10) {
                                                                     : std::nullopt;
 }
 
-// The number that a text begins with, as scanf's "%i" reads it: 0x begins a hexadecimal, 0 an octal one. What
-// does not fit becomes the nearest int.
-std::optional<int> read_c_int(cstr text);
+// The number that a text begins with, whatever follows it. Without a base 0x begins a hexadecimal, 0 an octal
+// one. What does not fit becomes the nearest int.
+std::optional<int> read_c_int(cstr text, int base = 0);
 
 // The whole text as a finite decimal number with "." as its point.
 std::optional<double> parse_double(std::string_view text);

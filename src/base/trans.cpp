@@ -1,7 +1,6 @@
 #include "base/trans.h"
 
-#include <algorithm>
-#include <string_view>
+#include "base/min_lex.h"
 
 int trans_str_id(std::span<const trans_str_id_t> table, cstr text, int otherwise) {
     for (const trans_str_id_t &row : table)
@@ -26,16 +25,7 @@ const char *trans_str_str(std::span<const trans_str_str_t> table, cstr text, con
 
 unsigned trans_str_mask(std::span<const trans_str_id_t> table, cstr text) {
     unsigned mask = 0;
-    std::string_view rest = text.view();
-    while (!rest.empty()) {
-        std::string_view piece = rest.substr(0, rest.find(','));
-        for (const trans_str_id_t &row : table) {
-            if (piece == row.str) {
-                mask |= unsigned(row.id);
-                break;
-            }
-        }
-        rest.remove_prefix(std::min(piece.size() + 1, rest.size()));
-    }
+    for (const std::string &piece : min_lex_split_str_by_sep(text, ','))
+        mask |= unsigned(trans_str_id(table, piece, 0));
     return mask;
 }

@@ -97,7 +97,6 @@ std::string to_dotted(in_addr address) {
 struct process_names {
     std::string login_name;
     std::string local_name;
-    std::string local_ip;
 };
 
 process_names found_names;
@@ -116,9 +115,6 @@ bool find_names() {
         found_names.local_name = ktl::host_name();
         LogPrint(1, "tvk_inet_init: local_name >%s<\n",
                  found_names.local_name.empty() ? "NULL" : found_names.local_name.c_str());
-
-        if (auto [error, address] = look_up(found_names.local_name); error == 0)
-            found_names.local_ip = to_dotted(address);
         LogPrint(1, "tvk_inet_init: hostname ->%s<-\n", found_names.local_name.c_str());
     });
     return first;
@@ -142,6 +138,7 @@ sockaddr_in local_address(int sock) {
     return address;
 }
 
+// For a connection that stands: they would also cut the time that the system gives to a connect.
 void set_options(int sock) {
     const auto set = [sock](int level, int option, int value) {
         ::setsockopt(sock, level, option, &value, sizeof value);
@@ -157,7 +154,6 @@ void set_options(int sock) {
 }
 
 void take_data_socket(tvk_inet_t &inet, ktl::unique_fd sock) {
-    set_options(sock.get());
     sockets_opened++;
     std::lock_guard lock(inet.s->mutex);
     inet.s->sock = std::move(sock);
@@ -361,7 +357,7 @@ int connect_socket(tvk_inet_t &inet, sockaddr_in &peer) {
     int error = ::connect(sock, generic(peer), sizeof peer) == 0 ? 0 : errno;
     if (error == EINPROGRESS || error == EAGAIN || error == EINTR) {
         LogPrint(1, "tvk_inet_connect: EAGAIN try select\n");
-        switch (wait_for(inet, sock, POLLOUT, time_limit(inet.con_timeout))) {
+        switch (wait_for(inet, sock, POLLOUT, inet.con_timeout ? time_limit(inet.con_timeout) : NO_LIMIT)) {
         case waited::stopped:
             LogPrint(1, "tvk_inet_connect: req stopped\n");
             return INET_STOPPED;
@@ -406,8 +402,11 @@ const std::string &tvk_inet_get_local_name() {
 }
 
 const std::string &tvk_inet_get_local_ip() {
-    find_names();
-    return found_names.local_ip;
+    static const std::string ip = [] {
+        auto [error, address] = look_up(tvk_inet_get_local_name());
+        return error == 0 ? to_dotted(address) : "";
+    }();
+    return ip;
 }
 
 // --- One connection ---------------------------------------------------------------------------------------
@@ -445,6 +444,7 @@ int tvk_inet_connect(tvk_inet_t &inet) {
     }
 
     const int sock = inet.s->sock.get();
+    set_options(sock);
     LogPrint(1, "tvk_inet_connect: connected socket %d \n", sock);
     inet.connected = true;
     inet.local_name = tvk_inet_get_local_name();
@@ -493,7 +493,8 @@ int tvk_inet_accept(tvk_inet_t &inet, bool wait) {
     start_anew(inet);
     LogPrint(1, "tvk_inet_accept: try accept %p\n", static_cast<void *>(&inet));
     const int listener = inet.s->listener.get();
-    const auto limit = wait ? NO_LIMIT : clock_type::now() + inet.con_timeout * milliseconds(10);
+    const int unit = inet.con_timeout ? inet.con_timeout : 4000;
+    const auto limit = wait ? NO_LIMIT : clock_type::now() + unit * milliseconds(10);
     for (;;) {
         const auto result = listener < 0 ? waited::failed : wait_for(inet, listener, POLLIN, limit);
         if (result == waited::stopped)
@@ -517,6 +518,7 @@ int tvk_inet_accept(tvk_inet_t &inet, bool wait) {
         if (sock) {
             inet.local_ip = to_dotted(local_address(sock.get()).sin_addr);
             inet.peer_ip = to_dotted(peer.sin_addr);
+            set_options(sock.get());
             take_data_socket(inet, std::move(sock));
             inet.connected = true;
             LogPrint(1, "tvk_inet_accept: accept ok\n");

@@ -31,7 +31,6 @@ enum : int {
     INET_SEND_FAILED = 8,
     INET_SEND_TIMEOUT = 9,
     INET_SELECT_FAILED = 10,
-    INET_NULL = 11,
     INET_NO_HOST = 12,
     INET_CLOSED = 14 // by the peer: the normal end of a body
 };
@@ -49,12 +48,12 @@ public:
     // null.
     std::shared_ptr<ktl::stop_flag> stop;
     bool verbose = false; // every byte goes to the process log
-    // Off: a receive waits as long as the peer needs, with keep-alive against one that died. On: rec_timeout
+    // Off: a receive lasts as long as the peer needs, with keep-alive against one that died. On: rec_timeout
     // holds.
     bool nonblock = false;
     int rec_timeout = 2000; // milliseconds
     int snd_timeout = 2000; // without any progress
-    int con_timeout = 4000; // ten times as long for an accept
+    int con_timeout = 0;    // 0: as long as the system tries. An accept waits ten times as long, or 40 s
     bool connected = false;
     std::string local_name;
     std::string local_ip; // dotted address of this side of the connection
@@ -72,7 +71,7 @@ public:
 int tvk_inet_init();
 const std::string &tvk_inet_get_login_name();
 const std::string &tvk_inet_get_local_name();
-const std::string &tvk_inet_get_local_ip();
+const std::string &tvk_inet_get_local_ip(); // the first call may wait for a name server
 
 // Each gives INET_OK or the code it leaves in `err`.
 int tvk_inet_connect(tvk_inet_t &inet);

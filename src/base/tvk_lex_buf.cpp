@@ -83,8 +83,3 @@ std::int64_t tvk_lex_buf_seek(tvk_lex_buf_t &buf, std::int64_t offset) {
     buf.saved_char_ = 0;
     return offset;
 }
-
-void tvk_lex_buf_drop(tvk_lex_buf_t &buf) {
-    buf.next_ = buf.text_.size();
-    buf.saved_char_ = 0;
-}

@@ -57,7 +57,6 @@ private:
     friend void tvk_lex_buf_mem_set_buf(tvk_lex_buf_t &buf, std::string_view text);
     friend void tvk_lex_buf_file_set_fp(tvk_lex_buf_t &buf, std::FILE *fp);
     friend std::int64_t tvk_lex_buf_seek(tvk_lex_buf_t &buf, std::int64_t offset);
-    friend void tvk_lex_buf_drop(tvk_lex_buf_t &buf);
 };
 
 // Over a copy of the text.
@@ -72,8 +71,6 @@ void tvk_lex_buf_mem_set_buf(tvk_lex_buf_t &buf, std::string_view text);
 void tvk_lex_buf_file_set_fp(tvk_lex_buf_t &buf, std::FILE *fp);
 // Lines and columns go on counting from where they were. What a function delivers cannot be sought.
 std::int64_t tvk_lex_buf_seek(tvk_lex_buf_t &buf, std::int64_t offset);
-// Forgets what was read ahead.
-void tvk_lex_buf_drop(tvk_lex_buf_t &buf);
 
 inline int tvk_lex_buf_t::next_char() {
     if (saved_char_)

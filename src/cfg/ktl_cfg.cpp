@@ -68,7 +68,7 @@ std::shared_ptr<ktl_cfg_t> ktl_cfg_new(cstr file, int mode) {
         return nullptr;
     }
     // Another program that makes it at the same moment may have written it already.
-    ktl::unique_fd created(tvk_open(file, O_RDONLY | O_CREAT, 0666));
+    ktl::unique_fd created(tvk_open(file, O_RDONLY | O_CREAT, 0664));
     return open_existing(file, mode);
 }
 

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdarg>
-#include <cstdlib>
 #include <string_view>
 
 namespace {
@@ -82,7 +81,7 @@ constexpr trans_str_id_t options[] = {
 };
 
 int to_int(const std::string &text) {
-    return int(std::strtol(text.c_str(), nullptr, 10));
+    return ktl::read_c_int(text, 10).value_or(0);
 }
 
 // Says why a step failed; the tool goes on with the next word.

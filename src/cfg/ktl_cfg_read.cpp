@@ -1,10 +1,10 @@
 #include "cfg/ktl_cfg_text.h"
 
-#include "base/format.h"
 #include "base/ktl_crypt.h"
 #include "base/lex_text.h"
 #include "base/log.h"
 #include "base/numbers.h"
+#include "base/report.h"
 
 #include <utility>
 
@@ -84,11 +84,11 @@ struct parser {
             } else if (int typ = type_of(token.id); typ >= 0) {
                 std::string word = token.lexeme;
                 if (!declaration(group, typ, mask)) {
-                    ktl_cfg_report("ktl_cfg: parse_group: ERROR: %s\n", word.c_str());
+                    ktl::report("ktl_cfg: parse_group: ERROR: %s\n", word.c_str());
                     return false;
                 }
             } else {
-                ktl_cfg_report("parse_group: line %d UNKNOWN token %d\n", token.line, token.id);
+                ktl::report("parse_group: line %d UNKNOWN token %d\n", token.line, token.id);
                 return false;
             }
             mask = 0;
@@ -111,7 +111,7 @@ struct parser {
     }
 
     bool group_error(const char *what) {
-        ktl_cfg_report("ktl_cfg: parse_group: line %d ERROR: %s\n", tvk_current_token(lex).line, what);
+        ktl::report("ktl_cfg: parse_group: line %d ERROR: %s\n", tvk_current_token(lex).line, what);
         return false;
     }
 
@@ -144,7 +144,7 @@ struct parser {
     }
 
     bool value_error(const char *expected, const char *place = "parse_decl") {
-        ktl_cfg_report("%s: ERROR: %s expected (%d)\n", place, expected, tvk_current_token(lex).id);
+        ktl::report("%s: ERROR: %s expected (%d)\n", place, expected, tvk_current_token(lex).id);
         return false;
     }
 
@@ -189,7 +189,7 @@ struct parser {
             return value_error("LEX_LINGO_GET_STRING");
         if (lingo_arguments(item))
             return true;
-        ktl_cfg_report("parse_decl: ERROR: parse_lingo_get_string\n");
+        ktl::report("parse_decl: ERROR: parse_lingo_get_string\n");
         return false;
     }
 
@@ -211,7 +211,7 @@ struct parser {
     bool take(int id, const char *what, std::string *text = nullptr) {
         const tvk_token_t &token = tvk_next_token(lex);
         if (token.id != id) {
-            ktl_cfg_report("parse_lingo_get_string: ERROR: %s expected (%d)\n", what, token.id);
+            ktl::report("parse_lingo_get_string: ERROR: %s expected (%d)\n", what, token.id);
             return false;
         }
         if (text)
@@ -261,21 +261,12 @@ const tvk_keytab_t &ktl_cfg_keywords() {
     return table;
 }
 
-void ktl_cfg_report(const char *format, ...) {
-    va_list args;
-    va_start(args, format);
-    std::string text = ktl::vformat(format, args);
-    va_end(args);
-    std::fputs(text.c_str(), stdout);
-    LogPrint(1, "%s", text.c_str());
-}
-
 int ktl_cfg_read_func(tvk_lex_t &lex, ktl_cfg_t &cfg) {
     LogPrint(1, "ktl_cfg_read: entry \n");
     const tvk_token_t &first = tvk_token_look_ahead(lex);
     if (first.id == KTL_CFG_KW_VERSION) {
         if (!read_version(lex, cfg.version)) {
-            ktl_cfg_report("ktl_cfg_read: parse version: syntax error\n");
+            ktl::report("ktl_cfg_read: parse version: syntax error\n");
             return KTL_CFG_ERR_SYNTAX;
         }
     } else if (first.id != LEX_EOF) {

@@ -27,6 +27,3 @@ const tvk_keytab_t &ktl_cfg_keywords();
 
 // A new last item, whatever names the group holds already.
 ktl_cfg_handle_t ktl_cfg_append(ktl_cfg_item_t &group, int typ, std::string name);
-
-// To standard output and the log.
-[[gnu::format(printf, 1, 2)]] void ktl_cfg_report(const char *format, ...);

@@ -4,7 +4,7 @@
 #include "base/log.h"
 #include "base/misc_io.h"
 #include "base/path.h"
-#include "cfg/ktl_cfg_text.h"
+#include "base/report.h"
 
 namespace {
 
@@ -123,7 +123,7 @@ std::optional<std::string> ktl_cfg_get_str_from_file(cstr dir, cstr file, cstr i
         return otherwise.optional();
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(path);
     if (!cfg || cfg->error) {
-        ktl_cfg_report("ktl_cfg_get_str_from_file: ERROR open >%s<\n", path.c_str());
+        ktl::report("ktl_cfg_get_str_from_file: ERROR open >%s<\n", path.c_str());
         return std::nullopt;
     }
     ktl_cfg_value_t value;
@@ -141,13 +141,13 @@ ktl_cfg_handle_t ktl_cfg_get_first_group(ktl_cfg_handle_t group) {
 
 int ktl_cfg_get_elements(const ktl_cfg_t *cfg) {
     if (!cfg)
-        ktl_cfg_report("WARNING: ktl_cfg_get_elements: NULL ptr!\n");
+        ktl::report("WARNING: ktl_cfg_get_elements: NULL ptr!\n");
     return cfg ? cfg->elements : 0;
 }
 
 int ktl_cfg_get_groups(const ktl_cfg_t *cfg) {
     if (!cfg)
-        ktl_cfg_report("WARNING: ktl_cfg_get_groups: NULL ptr!\n");
+        ktl::report("WARNING: ktl_cfg_get_groups: NULL ptr!\n");
     return cfg ? cfg->groups : 0;
 }
 
@@ -155,11 +155,11 @@ std::optional<std::string> ktl_cfg_get_active_template(cstr capture_path) {
     std::string path = job_dir_info(capture_path);
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(path);
     if (!cfg) {
-        ktl_cfg_report("ktl_cfg_get_active_template: ERROR open >%s<\n", path.c_str());
+        ktl::report("ktl_cfg_get_active_template: ERROR open >%s<\n", path.c_str());
         return std::nullopt;
     }
     if (cfg->error) {
-        ktl_cfg_report("ktl_cfg_get_active_template: ERROR get >%s<\n", path.c_str());
+        ktl::report("ktl_cfg_get_active_template: ERROR get >%s<\n", path.c_str());
         return std::nullopt;
     }
     return ktl_cfg_id_get_str(&cfg->item, active_template, "default");
@@ -170,19 +170,19 @@ int ktl_cfg_set_active_template(cstr capture_path, cstr templ) {
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(path, 0);
     if (ktl_cfg_id_set_str(&cfg->item, active_template, templ) == KTL_CFG_OK && ktl_cfg_write(cfg.get()) == 0)
         return KTL_CFG_OK;
-    ktl_cfg_report("ktl_cfg_set_active_template: ERROR open >%s<\n", path.c_str());
+    ktl::report("ktl_cfg_set_active_template: ERROR open >%s<\n", path.c_str());
     return KTL_CFG_ERR_JOB_DIR;
 }
 
 std::optional<std::string> ktl_cfg_gen_job_files_path(cstr capture_path) {
     if (capture_path.none()) {
-        ktl_cfg_report("ktl_cfg_gen_job_files_path: ERROR null ptr\n");
+        ktl::report("ktl_cfg_gen_job_files_path: ERROR null ptr\n");
         return std::nullopt;
     }
     // The name may come with a job from elsewhere.
     std::optional<std::string> name = ktl_cfg_get_active_template(capture_path);
     if (!name || name->find_first_of("/\\") != name->npos || *name == "..") {
-        ktl_cfg_report("ktl_cfg_gen_job_files_path: ERROR get >%s<\n", capture_path.c_str());
+        ktl::report("ktl_cfg_gen_job_files_path: ERROR get >%s<\n", capture_path.c_str());
         return std::nullopt;
     }
     return gen_path({capture_path, "job", *name});

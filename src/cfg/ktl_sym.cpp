@@ -2,12 +2,9 @@
 
 #include "base/lingo.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/path_comp.h"
 #include "base/trans.h"
-
-#include <algorithm>
-#include <climits>
-#include <cstdlib>
 
 namespace {
 
@@ -101,9 +98,7 @@ std::optional<std::string> ktl_sym_get(const ktl_sym_t *sym, cstr name) {
 
 int ktl_sym_get_int(const ktl_sym_t *sym, cstr name, int otherwise) {
     std::optional<std::string> value = ktl_sym_get(sym, name);
-    if (!value)
-        return otherwise;
-    return int(std::clamp<long>(std::strtol(value->c_str(), nullptr, 10), INT_MIN, INT_MAX));
+    return value ? ktl::read_c_int(*value, 10).value_or(0) : otherwise;
 }
 
 int ktl_sym_append_read_file(ktl_sym_t &sym, cstr file) {

@@ -61,12 +61,8 @@ struct jpeg_writer {
     }
 };
 
-struct tiff_closer {
-    void operator()(TIFF *tiff) const { TIFFClose(tiff); }
-};
-
 bool convert(cstr src, cstr dst, bool whole_only) {
-    std::unique_ptr<TIFF, tiff_closer> tiff(tvk_TIFFOpen(src, "r"));
+    tiff_ptr tiff(tvk_TIFFOpen(src, "r"));
     if (!tiff) {
         std::fprintf(stderr, "file open error >%s<\n", src.c_str());
         return false;

@@ -4,6 +4,7 @@
 #include "base/cstr.h"
 
 #include <cstdio>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -58,3 +59,7 @@ int tvk_img_check(cstr path);
 
 // TIFFOpen with a descriptor that children do not inherit. Null when it cannot be opened.
 TIFF *tvk_TIFFOpen(cstr path, const char *mode);
+struct tiff_closer {
+    void operator()(TIFF *tiff) const { TIFFClose(tiff); }
+};
+using tiff_ptr = std::unique_ptr<TIFF, tiff_closer>;

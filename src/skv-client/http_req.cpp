@@ -20,17 +20,17 @@ constexpr std::int64_t MOST_TEXT = 1 << 20; // of one reply; what goes on after 
 
 std::string user_agent; // set before the first request
 
+std::string percent_encode(std::string_view text, bool (*stays)(unsigned char)) {
+    std::string result;
+    for (const unsigned char c : text)
+        result += stays(c) ? std::string(1, static_cast<char>(c)) : ktl::format("%%%02X", c);
+    return result;
+}
+
 // Outside texts stand in the head: a line end in them must not add lines to it. Blanks stay, scanners expect
 // them.
 std::string without_controls(std::string_view text) {
-    std::string result;
-    for (const unsigned char c : text) {
-        if (c < 0x20 || c == 0x7f)
-            result += ktl::format("%%%02X", c);
-        else
-            result += static_cast<char>(c);
-    }
-    return result;
+    return percent_encode(text, [](unsigned char c) { return c >= 0x20 && c != 0x7f; });
 }
 
 int set_inet_err(http_req_t &req) {
@@ -340,15 +340,8 @@ std::optional<std::string> tvk_http_rec_line(http_req_t &req) {
 }
 
 std::string skv_encode_querry(cstr name, cstr value) {
-    std::string query = name.str();
-    if (!value.empty())
-        query += '=';
-    for (const char c : value.view()) {
-        if (ktl::is_letter(c) || ktl::is_digit(c)
-            || std::string_view("-._~").find(c) != std::string_view::npos)
-            query += c;
-        else
-            query += ktl::format("%%%02X", static_cast<unsigned char>(c));
-    }
-    return query;
+    const auto stays = [](unsigned char c) {
+        return ktl::is_letter(c) || ktl::is_digit(c) || c == '-' || c == '.' || c == '_' || c == '~';
+    };
+    return value.empty() ? name.str() : name.str() + "=" + percent_encode(value.view(), stays);
 }

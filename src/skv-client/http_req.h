@@ -28,9 +28,7 @@ enum : int {
     HTTP_ERR_INET_WRITE_TIMEOUT = 10,
     HTTP_ERR_INET_UNKNOWN = 11,
     HTTP_ERR_INTERUPTED = 12,
-    HTTP_ERR_MEMORY = 13,
     HTTP_ERR_INVALID_HEAD = 14,
-    HTTP_ERR_CONT_FILE_STAT = 15,
     HTTP_ERR_CONT_FILE_OPEN = 16,
     HTTP_ERR_CONT_FILE_READ = 17,
     HTTP_ERR_WRITE_FILE = 19,
@@ -71,6 +69,9 @@ struct http_resp_t {
 };
 
 struct http_req_t {
+    // A scanner that is switched off must not hold its caller for minutes.
+    http_req_t() { inet.con_timeout = 4000; }
+
     tvk_inet_t inet{nullptr, 0};
     http_url_t url;
     std::string proxy_host;

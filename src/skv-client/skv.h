@@ -92,7 +92,6 @@ struct skv_info_t {
     std::optional<std::string> r_QM_LFPVersion, r_QM_HPVersion, r_QM_SCVersion;
 };
 
-struct skv_par_t;
 struct http_req_t;
 
 // Host slots: the scanner itself, the simulated scanner on this machine, and four for callers.
@@ -102,7 +101,6 @@ struct skv_scanner_t {
     std::optional<std::string> host; // name or address, ":" port
     std::optional<std::string> proxy;
     std::optional<std::string> id; // given by the scanner on open
-    skv_par_t *par = nullptr;      // belongs to whoever set it
 };
 
 struct tvk_skv_t : std::enable_shared_from_this<tvk_skv_t> {
@@ -119,7 +117,6 @@ struct tvk_skv_t : std::enable_shared_from_this<tvk_skv_t> {
     int http_verbose = 0;
     std::optional<std::string> home;           // where the default rule file lies
     std::optional<std::string> par_check_file; // the rule file of this scanner
-    std::optional<std::string> image_file;     // kept for the caller
 
     // The last reply.
     int err_typ = 0;

@@ -122,7 +122,7 @@ int skv_par_entry_set_par_common(skv_par_entry_t *entry, cstr value, unsigned mo
     if (with_saved) {
         std::string par_str = skv_par_gen_str_from_set_list(set, entry->set_list);
         LogPrint(1, "skv_par_entry_set_par_common: sichern >%s<>%s<\n", entry->par.c_str(), par_str.c_str());
-        skv_par_entry_put_saved_par(entry, entry->par, par_str, 0);
+        skv_par_entry_put_saved_par(entry, entry->par, par_str);
         entry->par = value.view();
         log_set(1);
         for (const skv_par_saved_t &saved : entry->saved_par) {
@@ -266,7 +266,7 @@ int skv_par_set_set_list(skv_par_t *set, cstr name, cstr list) {
     return 0;
 }
 
-int skv_par_entry_put_saved_par(skv_par_entry_t *entry, cstr value, cstr par_str, int is_default) {
+int skv_par_entry_put_saved_par(skv_par_entry_t *entry, cstr value, cstr par_str) {
     if (!entry) {
         LogPrint(1, "skv_par_entry_put_saved_par: ERROR skv_par_entry NULL ptr\n");
         return 1;
@@ -278,7 +278,6 @@ int skv_par_entry_put_saved_par(skv_par_entry_t *entry, cstr value, cstr par_str
     for (skv_par_saved_t &saved : entry->saved_par) {
         if (saved.value == value.view()) {
             saved.par_str = par_str.view();
-            entry->saved_default = is_default;
             return 0;
         }
     }

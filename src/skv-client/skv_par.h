@@ -20,6 +20,8 @@ enum : int { SKV_PAR_RANGE = 1, SKV_PAR_ENUM = 2, SKV_PAR_STRING = 4 };
 enum : int { SKV_DIRTY_TYPE = 1, SKV_DIRTY_VALUE = 2, SKV_DIRTY_ENUMS = 4, SKV_DIRTY_VISIBLE = 8 };
 inline constexpr unsigned SKV_PAR_ALL_MODES = ~0U;
 
+struct skv_par_t;
+
 struct skv_par_enum_t { // an allowed value
     int visible = 1;    // 0: disabled for the operator
     std::uint32_t modes = 0;
@@ -38,15 +40,12 @@ struct skv_par_entry_t {
     std::uint32_t modes = 0;     // the lists it came from; 0 disables it
     int used = 0;
     int dirty = 0; // changes since the last update
-    int update = 0;
     int visible = 1;
     std::uint32_t fixed = 0; // locked by a profile
-    std::uint32_t select = 0;
     int flags = 1;
     int implemented = 0;
     skv_par_t *skv_par = nullptr;        // the set that owns it
     std::optional<std::string> set_list; // names whose values follow this setting's value, joined by "+"
-    int saved_default = 0;
     std::vector<skv_par_saved_t> saved_par;
     std::string set;       // the name
     std::string par;       // the current value
@@ -59,7 +58,6 @@ struct skv_par_entry_t {
     struct {
         int elements = 0;
         std::vector<skv_par_enum_t> list;
-        std::vector<skv_par_enum_t> org_list;
     } e;
 };
 
@@ -73,7 +71,6 @@ struct skv_par_check_t; // the compiled rule file, see skv_par_check.h
 
 struct skv_par_t : std::enable_shared_from_this<skv_par_t> {
     int changed = 0;
-    int cnt = 0;
     int update_lock = 0;
     int merge_depth = 0, merges = 0; // a merged setting can bring others along, and these others again
     std::uint32_t modes = 0;
@@ -115,7 +112,7 @@ int skv_par_entry_is_valid_par_set(const skv_par_entry_t *entry);
 int skv_par_entry_validate(skv_par_entry_t *entry, cstr fallback);
 
 int skv_par_set_set_list(skv_par_t *set, cstr name, cstr list);
-int skv_par_entry_put_saved_par(skv_par_entry_t *entry, cstr value, cstr par_str, int is_default);
+int skv_par_entry_put_saved_par(skv_par_entry_t *entry, cstr value, cstr par_str);
 std::string skv_par_gen_str_from_set_list(const skv_par_t *set, cstr list);
 
 int skv_par_entry_set_typ_active(skv_par_entry_t *entry, unsigned typ); // 1 when it switched
@@ -187,6 +184,8 @@ std::string skv_par_gen_str(skv_par_t *set); // of settings with flag 1; they co
 std::string skv_par_gen_str_ext(skv_par_t *set, unsigned mask);         // with other flags
 std::string skv_par_gen_str_fixed(const skv_par_t *set, unsigned mask); // of locked settings
 void skv_par_str_append(std::string &str, std::string_view name, std::string_view value);
+// The texts between "+" and line ends, whatever they are; empty ones too, but none behind the last separator.
+std::vector<std::string> skv_par_str_split(std::string_view str);
 // The next item; false at the end.
 bool skv_par_str_get_next(std::string_view &cursor, std::string &name, std::string &value);
 std::optional<std::string> skv_par_str_get_par(cstr str, cstr name);

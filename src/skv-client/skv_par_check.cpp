@@ -161,7 +161,7 @@ private:
             if (!take(text_only, third))
                 return unexpected("save_par: ERROR:(1) ");
             if (skv_par_entry_t *entry = find(setting, "save_par", "setting"))
-                skv_par_entry_put_saved_par(entry, second, third, 1);
+                skv_par_entry_put_saved_par(entry, second, third);
             return true;
         case KW_SAVE_LIST:
             if (!take(name, setting) || !take(text_only, second))

@@ -32,7 +32,6 @@ std::shared_ptr<skv_par_t> skv_par_dup(const skv_par_t *set) {
     copy->list.reserve(set->list.size());
     for (const auto &entry : set->list)
         copy->list.push_back(skv_par_dup_entry(copy.get(), *entry));
-    copy->cnt = int(copy->list.size());
     return copy;
 }
 
@@ -42,9 +41,7 @@ std::unique_ptr<skv_par_entry_t> skv_par_dup_entry(skv_par_t *owner, const skv_p
     // Belong to the original's use:
     copy->used = 0;
     copy->fixed = 0;
-    copy->select = 0;
     copy->implemented = 0;
-    copy->saved_default = 0;
     return copy;
 }
 
@@ -53,10 +50,8 @@ int skv_par_merge(skv_par_t *dst, const skv_par_t *src) {
         if (skv_par_entry_t *same = skv_par_get_entry(dst, entry->set)) {
             same->modes |= entry->modes;
             merge_enums(same->e.list, entry->e.list);
-            merge_enums(same->e.org_list, entry->e.org_list);
         } else {
             dst->list.push_back(skv_par_dup_entry(dst, *entry));
-            dst->cnt++;
         }
     }
     return 0;

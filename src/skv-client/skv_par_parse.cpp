@@ -229,7 +229,6 @@ int skv_par_add_entry_from_str(skv_par_t *set, cstr line, unsigned modes) {
     entry->modes = modes;
     skv_par_entry_parse(*entry, line, modes);
     set->list.push_back(std::move(entry));
-    set->cnt++;
     return 0;
 }
 

@@ -1,7 +1,6 @@
 #include "base/ascii.h"
 #include "base/lex_text.h"
 #include "base/log.h"
-#include "base/min_lex.h"
 #include "skv-client/skv_par.h"
 #include "skv-client/skv_request.h"
 
@@ -174,10 +173,7 @@ int skv_par_set(tvk_skv_t *s, cstr str) {
 int skv_par_set_single(tvk_skv_t *s, cstr str) {
     if (!s)
         return SKV_API_ERR_NULL_POINTER;
-    std::string_view rest = str.view();
-    while (!rest.empty()) {
-        std::string item(rest.substr(0, rest.find_first_of("+\r\n")));
-        rest.remove_prefix(std::min(item.size() + 1, rest.size()));
+    for (const std::string &item : skv_par_str_split(str.view())) {
         if (item.empty())
             continue;
         dbg_printf("set >%s<\n", item.c_str());

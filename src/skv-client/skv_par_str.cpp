@@ -10,6 +10,15 @@ void skv_par_str_append(std::string &str, std::string_view name, std::string_vie
     str.append(name).append(1, ':').append(value);
 }
 
+std::vector<std::string> skv_par_str_split(std::string_view str) {
+    std::vector<std::string> items;
+    while (!str.empty()) {
+        items.emplace_back(str.substr(0, str.find_first_of("+\r\n")));
+        str.remove_prefix(std::min(items.back().size() + 1, str.size()));
+    }
+    return items;
+}
+
 bool skv_par_str_get_next(std::string_view &cursor, std::string &name, std::string &value) {
     name.clear();
     value.clear();

@@ -27,7 +27,7 @@ enum : int {
     SKV_CMD_SCAN = 10,
     SKV_CMD_GET = 11,
     SKV_CMD_GET_ALL = 12,
-    SKV_CMD_GET_ALL_EXT = 13,
+    SKV_CMD_GET_ALL_EXT = 13, // read, but never carried out
     SKV_CMD_GET_STR_IMAGE_ALL = 14,
     SKV_CMD_GET_STR_DEBUG_ALL = 15,
     SKV_CMD_GET_STR_ALL = 16,

@@ -33,16 +33,11 @@ int nothing(script_t &, const cmd_t &) {
     return 0;
 }
 
-int host(script_t &script, const cmd_t &cmd) {
+template <std::optional<std::string> (*get)(const tvk_skv_t *), int (*set)(tvk_skv_t *, cstr)>
+int address(script_t &script, const cmd_t &cmd) {
     tvk_skv_t *s = script.skv.get();
-    trace(script, ">%s<\n", cmd.text.empty() ? skv_get_host(s).value_or("").c_str() : cmd.text.c_str());
-    return cmd.text.empty() ? 0 : skv_set_host(s, cmd.text);
-}
-
-int proxy(script_t &script, const cmd_t &cmd) {
-    tvk_skv_t *s = script.skv.get();
-    trace(script, ">%s<\n", cmd.text.empty() ? skv_get_proxy(s).value_or("").c_str() : cmd.text.c_str());
-    return cmd.text.empty() ? 0 : skv_set_proxy(s, cmd.text);
+    trace(script, ">%s<\n", cmd.text.empty() ? get(s).value_or("").c_str() : cmd.text.c_str());
+    return cmd.text.empty() ? 0 : set(s, cmd.text);
 }
 
 int open(script_t &script, const cmd_t &) {
@@ -260,8 +255,8 @@ struct command_t {
 };
 constexpr command_t commands[] = {
     {SKV_CMD_NOP, "SKV_CMD_NOP:\n", nothing},
-    {SKV_CMD_HOST, "SKV_CMD_HOST: ", host},
-    {SKV_CMD_PROXY, "SKV_CMD_PROXY: ", proxy},
+    {SKV_CMD_HOST, "SKV_CMD_HOST: ", address<skv_get_host, skv_set_host>},
+    {SKV_CMD_PROXY, "SKV_CMD_PROXY: ", address<skv_get_proxy, skv_set_proxy>},
     {SKV_CMD_OPEN, "SKV_CMD_OPEN:", open},
     {SKV_CMD_CLOSE, "SKV_CMD_CLOSE:\n", call<skv_close>},
     {SKV_CMD_PREVIEW, "SKV_CMD_PREVIEW: ", preview},

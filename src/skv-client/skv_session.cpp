@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "skv-client/http_req.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
@@ -60,10 +61,7 @@ std::shared_ptr<tvk_skv_t> skv_dup_req(tvk_skv_t *s) {
     if (!lock)
         return nullptr;
     auto copy = skv_new_req();
-    for (int slot = 0; slot < SKV_HOSTS; slot++) {
-        copy->scanner[slot] = s->scanner[slot];
-        copy->scanner[slot].par = nullptr;
-    }
+    std::ranges::copy(s->scanner, copy->scanner);
     copy->info = s->info;
     for (const std::string &option : copy->info.option_list)
         LogPrint(1, "skv_dup_req: >%s<\n", option.c_str());

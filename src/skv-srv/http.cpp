@@ -1,6 +1,7 @@
 #include "http.h"
 
 #include "base/format.h"
+#include "base/min_lex.h"
 #include "base/numbers.h"
 #include "trace.h"
 
@@ -276,17 +277,6 @@ bool http_serve(std::vector<ktl::unique_fd> sockets, http_handler handler) {
     return true;
 }
 
-std::vector<std::string> split(std::string_view text, char separator) {
-    std::vector<std::string> pieces;
-    for (std::size_t start = 0;;) {
-        std::size_t end = std::min(text.find(separator, start), text.size());
-        pieces.emplace_back(text.substr(start, end - start));
-        if (end == text.size())
-            return pieces;
-        start = end + 1;
-    }
-}
-
 std::string percent_decode(std::string_view text) {
     std::string decoded;
     for (std::size_t i = 0; i < text.size(); i++) {
@@ -303,9 +293,9 @@ std::string percent_decode(std::string_view text) {
     return decoded;
 }
 
-std::vector<std::pair<std::string, std::string>> parse_form(std::string_view form) {
+std::vector<std::pair<std::string, std::string>> parse_form(const std::string &form) {
     std::vector<std::pair<std::string, std::string>> fields;
-    for (std::string &field : split(form, '&')) {
+    for (std::string &field : min_lex_split_str_by_sep(form, '&')) {
         if (field.empty())
             continue;
         std::ranges::replace(field, '+', ' ');

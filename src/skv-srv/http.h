@@ -54,10 +54,9 @@ std::vector<ktl::unique_fd> http_listen(const std::string &address, std::string 
 bool http_serve(std::vector<ktl::unique_fd> sockets, http_handler handler);
 
 // "a=1&b" as decoded names and values.
-std::vector<std::pair<std::string, std::string>> parse_form(std::string_view form);
+std::vector<std::pair<std::string, std::string>> parse_form(const std::string &form);
 // Every "%" with two hexadecimal digits becomes that byte; a malformed escape makes the whole text empty.
 std::string percent_decode(std::string_view text);
-std::vector<std::string> split(std::string_view text, char separator);
 
 const char *http_library_version();
 

@@ -1,5 +1,6 @@
 #include "options.h"
 
+#include "base/min_lex.h"
 #include "image_prepare.h"
 #include "pages.h"
 #include "session.h"
@@ -54,7 +55,7 @@ void srv_chopt(http_reply &reply, const http_request &request) {
     state_lock state;
     if (state->no_image_enhancement)
         return;
-    for (const std::string &piece : split(request.query, '&')) {
+    for (const std::string &piece : min_lex_split_str_by_sep(request.query, '&')) {
         std::size_t equals = piece.find('=');
         std::string key = piece.substr(0, equals);
         std::string value = equals == std::string::npos ? "" : percent_decode(piece.substr(equals + 1));
@@ -65,16 +66,14 @@ void srv_chopt(http_reply &reply, const http_request &request) {
             return;
         }
     }
-    reply.text("Status: OK\r\n");
-    trace("  Status OK");
-    trace("srv_chopt exit");
+    status_ok(reply, "srv_chopt");
 }
 
 void srv_reset(http_reply &reply, const http_request &request) {
     trace("srv_reset entry >%s<", request.caller.c_str());
     if (!check_local_program(reply, request))
         return;
-    for (const std::string &word : split(request.query, '&')) {
+    for (const std::string &word : min_lex_split_str_by_sep(request.query, '&')) {
         reply.body += "Reset settings. " + word + "\r\n";
         if (word == "settings") {
             reply.body += "Reset settings.\r\n";

@@ -1,6 +1,7 @@
 #include "pages.h"
 
 #include "base/child.h"
+#include "base/meta_data.h"
 #include "session.h"
 #include "state.h"
 #include "trace.h"
@@ -47,13 +48,6 @@ void trace_form(const http_request &request) {
     }
 }
 
-std::string html_text(const std::string &text) {
-    std::string escaped;
-    for (char c : text)
-        escaped += c == '<' ? "&lt;" : c == '&' ? "&amp;" : std::string(1, c);
-    return escaped;
-}
-
 } // namespace
 
 void ktl_signal(http_reply &reply, const http_request &request) {
@@ -67,9 +61,7 @@ void ktl_remote(http_reply &reply, const http_request &request) {
 void testquery(http_reply &reply, const http_request &request) {
     trace("testquery entry");
     trace_form(request);
-    reply.text("Status: OK\r\n");
-    trace("  Status OK");
-    trace("testquery exit");
+    status_ok(reply, "testquery");
 }
 
 void index(http_reply &reply, const http_request &request) {
@@ -80,9 +72,10 @@ void index(http_reply &reply, const http_request &request) {
     std::ranges::replace(address, ':', ' ');
     std::string port = current_state().port;
     reply.content_type = "text/html";
-    reply.body = "Skarvel Virtual Rescan Software Device<br>UserAgent >" + html_text(request.user_agent)
-                 + "<<br>Address:  >[" + address + "]<<br><br><br><a href=\"http://127.0.0.1"
-                 + port.substr(port.rfind(':')) + "/cgi/shutdown\">Shutdown";
+    reply.body = "Skarvel Virtual Rescan Software Device<br>UserAgent >"
+                 + meta_data_xml_escape(request.user_agent) + "<<br>Address:  >[" + address
+                 + "]<<br><br><br><a href=\"http://127.0.0.1" + port.substr(port.rfind(':'))
+                 + "/cgi/shutdown\">Shutdown";
     trace("index page exit");
 }
 

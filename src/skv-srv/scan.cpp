@@ -1,6 +1,7 @@
 #include "scan.h"
 
 #include "base/format.h"
+#include "base/min_lex.h"
 #include "image/tvk_img_check.h"
 #include "image_prepare.h"
 #include "session.h"
@@ -68,7 +69,7 @@ std::string next_file(const service_state &state, image_side side, bool preview)
 void send_front(http_reply &reply, const http_request &request, bool preview) {
     const char *name = preview ? "skvpreview" : "skvimage";
     trace("%s entry >%s<", name, request.caller.c_str());
-    if (!skvcheck_session(reply, request, split(request.query, '+')[0]))
+    if (!skvcheck_session(reply, request))
         return;
     pause(preview ? current_state().settings.set_pause_before_preview
                   : current_state().settings.set_pause_before_image);
@@ -90,7 +91,7 @@ void send_front(http_reply &reply, const http_request &request, bool preview) {
 void send_back(http_reply &reply, const http_request &request, bool preview) {
     const char *name = preview ? "skvpreview_back" : "skvimage_back";
     trace("%s entry >%s<", name, request.caller.c_str());
-    if (!skvcheck_session(reply, request, split(request.query, '+')[0]))
+    if (!skvcheck_session(reply, request))
         return;
     trace(" send %s back", preview ? "preview" : "image");
     if (sends_prepared(current_state(), &service_state::image_back, preview))
@@ -103,7 +104,7 @@ void send_back(http_reply &reply, const http_request &request, bool preview) {
 
 void skvscan(http_reply &reply, const http_request &request) {
     trace("skvscan entry >%s<", request.caller.c_str());
-    if (!skvcheck_session(reply, request, split(request.query, '+')[0]))
+    if (!skvcheck_session(reply, request))
         return;
     std::int64_t seconds;
     {
@@ -128,15 +129,13 @@ void skvscan(http_reply &reply, const http_request &request) {
         seconds = state->settings.set_pause_after_scan;
     }
     pause(seconds);
-    trace("  Status OK");
-    reply.text("Status: OK\r\n");
-    trace("skvscan exit");
+    status_ok(reply, "skvscan");
 }
 
 void skvcheck(http_reply &reply, const http_request &request) {
     trace("skvcheck entry >%s<", request.caller.c_str());
-    std::vector<std::string> pieces = split(request.query, '+');
-    if (!skvcheck_session(reply, request, pieces[0])) {
+    std::vector<std::string> pieces = min_lex_split_str_by_sep(request.query, '+');
+    if (!skvcheck_session(reply, request)) {
         trace("skvcheck error exit");
         return;
     }

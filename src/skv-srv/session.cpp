@@ -1,6 +1,7 @@
 #include "session.h"
 
 #include "base/format.h"
+#include "base/min_lex.h"
 #include "state.h"
 #include "trace.h"
 
@@ -76,7 +77,7 @@ std::string check_id(const std::string &id) {
 } // namespace
 
 bool skvcheck_session(http_reply &reply, const http_request &request, const std::string &id) {
-    std::string host = split(request.caller, ':')[0];
+    std::string host = request.caller.substr(0, request.caller.find(':'));
     trace("skvcheck_session host >%s< >%s<", host.c_str(), request.user_agent.c_str());
     std::string refusal = host == "127.0.0.1" ? check_id(id) : invalid_host;
     if (refusal == scanner_in_use)
@@ -84,6 +85,10 @@ bool skvcheck_session(http_reply &reply, const http_request &request, const std:
     else if (!refusal.empty())
         reply.text(refusal);
     return refusal.empty();
+}
+
+bool skvcheck_session(http_reply &reply, const http_request &request) {
+    return skvcheck_session(reply, request, request.query.substr(0, request.query.find('+')));
 }
 
 bool check_local_caller(http_reply &reply, const http_request &request) {
@@ -97,6 +102,12 @@ bool check_local_program(http_reply &reply, const http_request &request) {
     if (request.from_browser)
         reply.text(invalid_host);
     return !request.from_browser && check_local_caller(reply, request);
+}
+
+void status_ok(http_reply &reply, const char *handler) {
+    reply.text("Status: OK\r\n");
+    trace("  Status OK");
+    trace("%s exit", handler);
 }
 
 void skvopen(http_reply &reply, const http_request &request) {
@@ -115,7 +126,7 @@ void skvopen(http_reply &reply, const http_request &request) {
 
 void skvclose(http_reply &reply, const http_request &request) {
     trace("skvclose entry >%s<", request.caller.c_str());
-    if (!skvcheck_session(reply, request, split(request.query, '+')[0])) {
+    if (!skvcheck_session(reply, request)) {
         trace("skvclose error exit");
         return;
     }
@@ -123,9 +134,7 @@ void skvclose(http_reply &reply, const http_request &request) {
     state->close_session();
     if (int part = state->splitt_auto_test; part == 2 || part == 4 || part == 6)
         state->splitt_auto_test--; // the next session gets the same part again
-    reply.text("Status: OK\r\n");
-    trace("  Status OK");
-    trace("skvclose exit");
+    status_ok(reply, "skvclose");
 }
 
 void skvinfo(http_reply &reply, const http_request &request) {
@@ -145,15 +154,13 @@ void skvinfo(http_reply &reply, const http_request &request) {
                            state->session_api_major, state->session_api_minor));
     if (request.query == "document")
         reply.text("document: Yes\r\n");
-    reply.text("Status: OK\r\n");
-    trace("  Status OK");
-    trace("skvinfo exit");
+    status_ok(reply, "skvinfo");
 }
 
 void skvevents(http_reply &reply, const http_request &request) {
     trace("skvevents entry");
-    std::vector<std::string> pieces = split(request.query, '+');
-    if (!skvcheck_session(reply, request, pieces[0]))
+    std::vector<std::string> pieces = min_lex_split_str_by_sep(request.query, '+');
+    if (!skvcheck_session(reply, request))
         return;
     for (std::size_t i = 1; i < pieces.size(); i++)
         trace("  par >%s<", pieces[i].c_str());
@@ -162,27 +169,21 @@ void skvevents(http_reply &reply, const http_request &request) {
         trace("scanner:ExternalScanRequest");
         reply.text("scanner:ExternalScanRequest\r\n");
     }
-    reply.text("Status: OK\r\n");
-    trace("  Status OK");
-    trace("skvevents exit");
+    status_ok(reply, "skvevents");
 }
 
 void skvsendcmd(http_reply &reply, const http_request &request) {
     trace("skvsendcmd entry %s", request.query.c_str());
-    if (!skvcheck_session(reply, request, split(request.query, '+')[0]))
+    if (!skvcheck_session(reply, request))
         return;
-    reply.text("Status: OK\r\n");
-    trace("  Status OK");
-    trace("skvsendcmd exit");
+    status_ok(reply, "skvsendcmd");
 }
 
 void skvshutdown(http_reply &reply, const http_request &request) {
     trace("skvshutdown entry %s", request.query.c_str());
     if (!check_local_program(reply, request))
         return;
-    reply.text("Status: OK\r\n");
-    trace("  Status OK");
-    trace("skvshutdown exit");
+    status_ok(reply, "skvshutdown");
     trace("Wait for shutdown");
     reply.when_sent = [] {
         trace("Shutdown now");

@@ -1,6 +1,6 @@
 #include "settings.h"
 
-#include "base/format.h"
+#include "base/min_lex.h"
 #include "base/numbers.h"
 #include "session.h"
 #include "state.h"
@@ -350,8 +350,8 @@ void reset_settings() {
 
 void skvget(http_reply &reply, const http_request &request) {
     trace("skvget entry >%s<", request.caller.c_str());
-    std::vector<std::string> pieces = split(request.query, '+');
-    if (!skvcheck_session(reply, request, pieces[0]))
+    std::vector<std::string> pieces = min_lex_split_str_by_sep(request.query, '+');
+    if (!skvcheck_session(reply, request))
         return;
 
     state_lock state;
@@ -368,7 +368,7 @@ void skvget(http_reply &reply, const http_request &request) {
 
 void skvget_back(http_reply &reply, const http_request &request) {
     trace("skvget_back entry >%s<", request.caller.c_str());
-    if (!skvcheck_session(reply, request, split(request.query, '+')[0]))
+    if (!skvcheck_session(reply, request))
         return;
     reply.file("./parameter.skv-par", "text/plain");
     trace("  Status OK");
@@ -377,23 +377,21 @@ void skvget_back(http_reply &reply, const http_request &request) {
 
 void skvset(http_reply &reply, const http_request &request) {
     trace("skvset entry >%s<", request.caller.c_str());
-    std::vector<std::string> pieces = split(request.query, '+');
-    if (!skvcheck_session(reply, request, pieces[0]))
+    std::vector<std::string> pieces = min_lex_split_str_by_sep(request.query, '+');
+    if (!skvcheck_session(reply, request))
         return;
 
     state_lock state;
     state->image_front.changes++;
     state->image_back.changes++;
     for (const std::string &piece : std::span(pieces).subspan(1)) {
-        std::vector<std::string> item = split(piece, ':');
+        std::vector<std::string> item = min_lex_split_str_by_sep(piece, ':');
         if (item.size() == 2)
             set_item(item[0], item[1], *state);
         else
             trace("  skvset WARNING nil");
     }
-    trace("  Status OK");
-    reply.text("Status: OK\r\n");
-    trace("skvset exit");
+    status_ok(reply, "skvset");
 }
 
 } // namespace srv

@@ -138,9 +138,11 @@ bool write_document(folpdf_run_t &run) {
         std::printf("folpdf: open  status file %p\n", static_cast<void *>(status.get()));
     }
     int pos = 0;
-    for (const std::string &name : run.images)
+    for (const std::string &name : run.images) {
         if (!add_page(run, name, status.get(), pos++))
             return false;
+        run.turn.reset();
+    }
     folpdf_finish(run.pdf.get());
     if (run.output.commit())
         return true;
@@ -163,8 +165,10 @@ std::string folpdf_run_t::temporary_path(const char *name) const {
     return tmp_path.empty() ? name : tmp_path + "/" + name;
 }
 
-std::string folpdf_run_t::new_temporary(const char *name) const {
+std::string folpdf_run_t::new_temporary(const char *name) {
     make_folder(tmp_path);
+    if (!turn)
+        turn = ktl::lock_folder(tmp_path.empty() ? "." : tmp_path);
     std::string path = temporary_path(name);
     tvk_unlink(path);
     return path;

@@ -1,7 +1,7 @@
 #include "base/format.h"
+#include "base/numbers.h"
 #include "tools/folpdf_run.h"
 
-#include <cstdlib>
 #include <functional>
 #include <getopt.h>
 #include <utility>
@@ -21,7 +21,7 @@ struct option_t {
 };
 
 int number(const std::string &word) {
-    return static_cast<int>(std::strtol(word.c_str(), nullptr, 10));
+    return ktl::read_c_int(word, 10).value_or(0);
 }
 
 void set_compr(folpdf_run_t &run, const std::string &word) {

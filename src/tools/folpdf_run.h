@@ -60,8 +60,10 @@ struct folpdf_run_t {
     std::unique_ptr<folpdf_t> pdf = folpdf_new();
 
     std::string temporary_path(const char *name) const;
-    // The same for a new file: its folder is made, and the file of an earlier page removed.
-    std::string new_temporary(const char *name) const;
+    // The same for a new file: its folder is made, and the file of an earlier page removed. The names are the
+    // same in every run, so runs in one folder take turns: this one's lasts until `turn` is given up.
+    std::string new_temporary(const char *name);
+    ktl::unique_fd turn;
 };
 
 // The command line into the record. The lines to print about it come back.

@@ -192,7 +192,7 @@ bool add_as_jpeg(folpdf_run_t &run, const std::string &path) {
 }
 
 // The same image as one strip of a coding that PDF files know. Null, with a message, when that fails.
-tiff_ptr rewrite(const folpdf_run_t &run, const std::string &path) {
+tiff_ptr rewrite(folpdf_run_t &run, const std::string &path) {
     std::string rewritten = run.new_temporary("tif.tmp");
     std::printf("folpdf: do_tiff_image: convert striped tiff file >%s<>%s<\n", path.c_str(),
                 rewritten.c_str());

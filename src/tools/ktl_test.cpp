@@ -1,5 +1,6 @@
 // Reaches the own entry of every module from one command line.
 #include "base/collect_infos.h"
+#include "base/except.h"
 #include "base/file_list.h"
 #include "base/log.h"
 #include "cfg/ktl_cfg_tools.h"
@@ -36,9 +37,7 @@ int print_usage() {
     return 1;
 }
 
-} // namespace
-
-int main(int argc, char **argv) {
+int run(int argc, char **argv) {
     if (argc < 2)
         return print_usage();
     for (int i = 1; i < argc; i++) {
@@ -60,4 +59,10 @@ int main(int argc, char **argv) {
     }
     LogClose();
     return 0;
+}
+
+} // namespace
+
+int main(int argc, char **argv) {
+    return ktl::run_tool([&] { return run(argc, argv); });
 }

@@ -11,7 +11,6 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
-#include <sys/file.h>
 
 namespace {
 
@@ -122,14 +121,15 @@ converter_t find_converter(int format) {
 tiff_ptr openSrcImage(foltif_t &run, cstr path) {
     std::string source = path.str();
     int format = probe(source);
-    if (format == IMG_TYPE_PDF || find_converter(format).main)
+    ktl::unique_fd turn;
+    if (format == IMG_TYPE_PDF || find_converter(format).main) {
         create_folder_of(run.tmp_image2);
-    // The temporary files have the same names in every run. Runs in one folder take turns, each until its
-    // page is open.
-    ktl::unique_fd turn(tvk_open(tvk_split_path(run.tmp_image2), O_RDONLY | O_DIRECTORY));
-    ::flock(turn.get(), LOCK_EX);
-    tvk_unlink(run.tmp_image1);
-    tvk_unlink(run.tmp_image2);
+        // The temporary files have the same names in every run. Runs in one folder take turns, each until its
+        // page is open.
+        turn = ktl::lock_folder(tvk_split_path(run.tmp_image2));
+        tvk_unlink(run.tmp_image1);
+        tvk_unlink(run.tmp_image2);
+    }
     if (format == IMG_TYPE_PDF) {
         if (!extract_pdf_image(run, path))
             return nullptr;

@@ -8,7 +8,6 @@
 #include "skv-client/skv_par.h"
 #include "skv-client/skv_user_par.h"
 
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <string_view>
@@ -70,16 +69,6 @@ bool close(const session_t &s) {
 bool set(const session_t &s, const std::string &par_str) {
     const int result = skv_par_set(s.get(), par_str);
     return result == 0 || failed(s, "set", result);
-}
-
-// The items of a parameter string, empty ones too.
-std::vector<std::string> split(std::string_view par_str) {
-    std::vector<std::string> items;
-    while (!par_str.empty()) {
-        items.emplace_back(par_str.substr(0, par_str.find_first_of("+\r\n")));
-        par_str.remove_prefix(std::min(items.back().size() + 1, par_str.size()));
-    }
-    return items;
 }
 
 } // namespace
@@ -423,7 +412,7 @@ bool do_set_par_str_single(skv_run_t &run) {
     const session_t s = addressed_session(run);
     if (!open(s))
         return false;
-    for (const std::string &item : split(run.texts[0]))
+    for (const std::string &item : skv_par_str_split(run.texts[0]))
         set(s, item); // the next ones may still be right
     skv_close(s.get());
     return true;
@@ -458,7 +447,7 @@ bool do_get_scan_parstr_single(skv_run_t &run) {
     std::string settings;
     if (!get_str(run, settings))
         return false;
-    for (const std::string &item : split(settings))
+    for (const std::string &item : skv_par_str_split(settings))
         dbg_printf("setting >%s<\n", item.c_str());
     return true;
 }

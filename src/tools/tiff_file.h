@@ -1,19 +1,14 @@
-// TIFF files of the tools: their handles, how their data is written, and output that replaces its target.
+// TIFF files of the tools: how their data is written, and output that replaces its target.
 #pragma once
 
 #include "base/atomic_file.h"
 #include "base/cstr.h"
+#include "image/tvk_img_check.h"
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <tiffio.h>
-
-struct tiff_closer {
-    void operator()(TIFF *tiff) const { TIFFClose(tiff); }
-};
-using tiff_ptr = std::unique_ptr<TIFF, tiff_closer>;
 
 // What a "-c" option says. Without a value the input's or the codec's own holds.
 struct tiff_compression_t {

@@ -1,6 +1,5 @@
 #include "base/ktl_crypt.h"
 
-#include <crypt.h>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -27,22 +26,23 @@ TEST(Scrambler, KeepsItsForm) {
               std::string::npos);
 }
 
-TEST(PasswordHash, IsThatOfTheSystem) {
-    const std::string alphabet = "./0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
-    std::mt19937 random(2);
-    for (char first : alphabet) {
-        std::string salt = {first, alphabet[random() % 64]};
-        std::string password;
-        for (unsigned length = random() % 11; password.size() < length;)
-            password += char(1 + random() % 255);
-        crypt_data data{};
-        EXPECT_STREQ(ktl_crypt(password, salt).c_str(), ::crypt_r(password.c_str(), salt.c_str(), &data));
-    }
-}
-
-TEST(PasswordHash, TakesAnySalt) {
-    // These characters have the values of "3" and "q".
-    EXPECT_EQ(ktl_crypt("secret", ":\xe4rest"), ":\xe4" + ktl_crypt("secret", "3q").substr(2));
-    EXPECT_EQ(ktl_crypt("secret", "a").substr(0, 2), "aa");
-    EXPECT_EQ(ktl_crypt("secret", "").size(), 13u);
+// Stored hashes have to stay valid.
+TEST(PasswordHash, IsTheTraditionalOneForAnySalt) {
+    struct {
+        const char *password, *salt, *hash;
+    } cases[] = {
+        {"rasmuslerdorf", "rl", "rl.3StKT.4T8M"},
+        {"", "ab", "abmF1QH4PEr.E"},
+        {"12345678", "./", "./qw5JW./79Vg"},
+        {"12345678 and more", "./", "./qw5JW./79Vg"},
+        {"s\xe4ge\x80", "Zz", "ZzOAQusGaRZ9Q"},
+        // Characters outside the alphabet have the values of others, here of "3" and "q".
+        {"secret", "3q", "3qSZeqJT3LgA2"},
+        {"secret", ":\xe4rest", ":\xe4SZeqJT3LgA2"},
+        {"secret", "%\x7f", "%\x7fKhvjv8pPiu2"},
+        {"secret", "a", "aaHgU7acIJ11I"},
+        {"secret", "", "..EBVOMug1tuI"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(ktl_crypt(c.password, c.salt), c.hash) << c.salt;
 }

@@ -158,7 +158,7 @@ TEST(Inet, AStopEndsEveryWait) {
     busy_host busy;
     connection quiet, stuck, lines;
     tvk_inet_t caller("127.0.0.1", busy.server.listen_port), server(nullptr, 0);
-    caller.con_timeout = stuck.client.snd_timeout = 600'000;
+    stuck.client.snd_timeout = 600'000;
     ASSERT_EQ(tvk_inet_listen(server, 0), INET_OK);
     std::string_view data;
     struct {

@@ -70,6 +70,17 @@ TEST_F(Env, ADamagedConfigurationIsSetAside) {
     EXPECT_EQ(messages.size(), 1u);
 }
 
+// Reading a folder fails as reading from a failing disk or server does: the file may be sound.
+TEST_F(Env, AConfigurationThatCannotBeReadStays) {
+    std::filesystem::create_directory(cfg_file);
+    ktl_env_cfg_open(nullptr, "KTL_CFG_FILE");
+    EXPECT_EQ(messages, std::vector<std::string>{"ERROR Read ktl.cfg. Changes of settings are not saved"});
+    EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "LastJob", "none"), "none");
+    reopen();
+    EXPECT_TRUE(std::filesystem::is_directory(cfg_file));
+    EXPECT_FALSE(file_exists(cfg_file + ".defect"));
+}
+
 TEST_F(Env, PropertiesAreReadAgainWithoutLoggingOut) {
     write_file(cfg_file, "KtlProperties { string BgWorkColor \"pink\" string BgErrorColor \"no colour\" "
                          "int ScrollbarGravity 3 int DisableScannerWarning148 1 }");

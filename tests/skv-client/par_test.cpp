@@ -84,7 +84,7 @@ TEST(Par, FilesOfDescriptions) {
                "dpi: 300 [range] 50 600\r\nlong: v4999 [enum]" + values + "\n\nlost: 1 [range] 0 5\n");
     std::shared_ptr<skv_par_t> set;
     ASSERT_EQ(skv_par_parse_file(set, dir / "par", 1, 3), 0);
-    EXPECT_EQ(set->cnt, 2);
+    EXPECT_EQ(set->list.size(), 2U);
     EXPECT_EQ(skv_par_get_entry(set.get(), "long")->par, "v4999");
     skv_par_set_set_list(set.get(), "dpi", "long");
     skv_par_range_set_max(set.get(), "dpi", 100);
@@ -146,7 +146,7 @@ TEST(Par, SetsValues) {
 TEST(Par, AValueBringsItsSettingsBack) {
     auto set = make_set({"mode: x [enum] x y z", "B: b [enum] b b2", "C: 1 [range] 0 9"});
     skv_par_set_set_list(set.get(), "mode", "B+C");
-    skv_par_entry_put_saved_par(set->list[0].get(), "z", "C:7", 1);
+    skv_par_entry_put_saved_par(set->list[0].get(), "z", "C:7");
     skv_par_set_par(set.get(), "mode", "y");
     skv_par_set_par(set.get(), "B", "b2");
     skv_par_set_par(set.get(), "C", "5");
@@ -166,8 +166,8 @@ TEST(Par, SettingsThatBringEachOtherBackEnd) {
     for (int i : {0, 1}) {
         skv_par_entry_t *entry = set->list[std::size_t(i)].get();
         entry->set_list = i ? "a" : "b";
-        skv_par_entry_put_saved_par(entry, "0", i ? "a:1" : "b:0", 1);
-        skv_par_entry_put_saved_par(entry, "1", i ? "a:0" : "b:1", 1);
+        skv_par_entry_put_saved_par(entry, "0", i ? "a:1" : "b:0");
+        skv_par_entry_put_saved_par(entry, "1", i ? "a:0" : "b:1");
     }
     EXPECT_EQ(skv_par_set_par(set.get(), "a", "1"), 0);
     EXPECT_EQ(set->merge_depth, 0);
@@ -387,7 +387,7 @@ TEST(ParCopy, IsASetOfItsOwn) {
     skv_par_merge_par_str_fixed(set.get(), "dpi:100", 1);
     auto copy = skv_par_dup(set.get());
     set->list[0]->par = "1";
-    EXPECT_EQ(copy->cnt, 2);
+    EXPECT_EQ(copy->list.size(), 2U);
     EXPECT_EQ(copy->home, "/home");
     EXPECT_EQ(copy->par_check, set->par_check);
     EXPECT_EQ(copy->list[0]->skv_par, copy.get());
@@ -397,7 +397,7 @@ TEST(ParCopy, IsASetOfItsOwn) {
 
     auto other = make_set({"c: x [enum] b x", "new: 1 [range] 0 5"}, 2);
     skv_par_merge(set.get(), other.get());
-    EXPECT_EQ(set->cnt, 3);
+    EXPECT_EQ(set->list.size(), 3U);
     EXPECT_EQ(set->list[1]->modes, 3U);
     EXPECT_EQ(shown(*set), "c(a b x) new");
     EXPECT_EQ(set->list[1]->e.list[1].modes, 3U);

@@ -52,7 +52,7 @@ TEST(SkvSrvPages, EveryUnknownPathIsTheIndexPage) {
         EXPECT_EQ(page.status, 200);
         EXPECT_EQ(page.header("Content-Type"), "text/html");
         EXPECT_TRUE(
-            page.body.starts_with("Skarvel Virtual Rescan Software Device<br>UserAgent >&lt;b>&amp;<<br>"
+            page.body.starts_with("Skarvel Virtual Rescan Software Device<br>UserAgent >&lt;b&gt;&amp;<<br>"
                                   "Address:  >[127.0.0.1 "))
             << page.body;
         EXPECT_TRUE(

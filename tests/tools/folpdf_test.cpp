@@ -2,6 +2,7 @@
 #include "folpdf_job.h"
 
 #include <cstdlib>
+#include <thread>
 
 using namespace ktl::test;
 
@@ -304,6 +305,29 @@ TEST(folpdf, leaves_no_book_that_could_not_be_signed) {
 }
 
 // ---- Failures
+
+// Pages are converted through files that have the same names in every run.
+TEST(folpdf, runs_side_by_side) {
+    folpdf_job job;
+    constexpr int runs = 8, pages = 20;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < runs; i++) {
+        std::string name = std::to_string(i);
+        job.add(name, write_tiff, {.width = 100 + i, .compression = 5, .rows_per_strip = 9});
+        std::vector<std::string> command = {"folpdf", "-tmp-path", job / "temporary", "-outfile", job / name};
+        command.insert(command.end(), pages, job / ("images/" + name));
+        threads.emplace_back([command] { EXPECT_EQ(run_tool(command).status, 0); });
+    }
+    threads.clear(); // waits for them
+    for (int i = 0; i < runs; i++) {
+        std::string list = run_tool({"/usr/bin/pdfimages", "-list", job / std::to_string(i)}).output;
+        std::string width = ktl::format(" %d    47 ", 100 + i);
+        int found = 0;
+        for (std::size_t at = 0; (at = list.find(width, at)) != list.npos; at++)
+            found++;
+        EXPECT_EQ(found, pages) << list;
+    }
+}
 
 TEST(folpdf, reports_a_full_disk) {
     folpdf_job job;
