@@ -31,6 +31,8 @@ public:
     std::optional<std::string> optional() const {
         return text_ ? std::optional<std::string>(text_) : std::nullopt;
     }
+    // The same, but an empty text is none, too.
+    std::optional<std::string> not_empty() const { return empty() ? std::nullopt : optional(); }
 
     // None equals only none.
     friend bool operator==(cstr a, cstr b) {

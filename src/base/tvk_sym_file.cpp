@@ -228,7 +228,7 @@ int tvk_sym_file_update(tvk_sym_file_t &sym, int typ, cstr name, cstr value) {
                                     name.c_str(), entry->typ, typ));
         return SYM_ERR_WRONG_TYPE;
     }
-    entry->value = value.empty() ? std::nullopt : value.optional();
+    entry->value = value.not_empty();
     return SYM_ERR_NONE;
 }
 

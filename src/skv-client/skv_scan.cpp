@@ -39,14 +39,10 @@ int change(tvk_skv_scan_t *scan, F change, const char *caller = __builtin_FUNCTI
     }
 }
 
-std::optional<std::string> not_empty(cstr text) {
-    return text.empty() ? std::nullopt : text.optional();
-}
-
 int set_dir(std::optional<std::string> &field, cstr dir) {
     if (dir.none())
         return SKV_SCAN_NO_DIR;
-    field = not_empty(dir);
+    field = dir.not_empty();
     return field && cre_dir(nullptr, dir) != 0 ? SKV_SCAN_NO_DIR : SKV_SCAN_OK;
 }
 
@@ -211,11 +207,11 @@ int skv_scan_set_tmp_dir(tvk_skv_scan_t *scan, cstr dir) {
 }
 
 int skv_scan_set_prefix(tvk_skv_scan_t *scan, cstr prefix) {
-    return change(scan, [&] { scan->tmp_prefix = not_empty(prefix); });
+    return change(scan, [&] { scan->tmp_prefix = prefix.not_empty(); });
 }
 
 int skv_scan_set_rescan_image(tvk_skv_scan_t *scan, cstr file) {
-    return change(scan, [&] { scan->rescan_image = not_empty(file); });
+    return change(scan, [&] { scan->rescan_image = file.not_empty(); });
 }
 
 int skv_scan_set_image_wait(tvk_skv_scan_t *scan, int seconds) {

@@ -191,8 +191,8 @@ std::unique_ptr<skv_script_t> load(const char *caller, cstr host, cstr proxy,
 
 std::unique_ptr<skv_script_t> skv_script_new(cstr host, cstr proxy) {
     auto script = std::make_unique<skv_script_t>();
-    script->host = host.empty() ? std::nullopt : host.optional();
-    script->proxy = proxy.empty() ? std::nullopt : proxy.optional();
+    script->host = host.not_empty();
+    script->proxy = proxy.not_empty();
     script->skv = skv_new_req();
     return script;
 }

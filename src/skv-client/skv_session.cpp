@@ -17,10 +17,6 @@ std::atomic<int> sessions_made, sessions_freed;
 constexpr const char *HOST_NAMES[SKV_HOSTS] = {"host",   "host_virtual", "user01",
                                                "user02", "user03",       "user04"};
 
-std::optional<std::string> not_empty(cstr text) {
-    return text.empty() ? std::nullopt : text.optional();
-}
-
 } // namespace
 
 tvk_skv_t::tvk_skv_t() {
@@ -79,7 +75,7 @@ int skv_set_host(tvk_skv_t *s, cstr host) {
         LogPrint(1, "skv_set_host: entry WARNING no host\n");
     else
         LogPrint(1, "skv_set_host: entry ->%s<-\n", host.c_str());
-    s->scanner[SKV_HOST].host = not_empty(host);
+    s->scanner[SKV_HOST].host = host.not_empty();
     if (!host.empty())
         skv_script_record(s, "SKV_SCRIPT: host \"%s\"\n", lex_esc_str(host).c_str());
     return 0;
@@ -88,7 +84,7 @@ int skv_set_host(tvk_skv_t *s, cstr host) {
 int skv_set_proxy(tvk_skv_t *s, cstr proxy) {
     if (!s)
         return SKV_API_ERR_NULL_POINTER;
-    s->scanner[SKV_HOST].proxy = not_empty(proxy);
+    s->scanner[SKV_HOST].proxy = proxy.not_empty();
     if (!proxy.empty())
         skv_script_record(s, "SKV_SCRIPT: proxy \"%s\"\n", lex_esc_str(proxy).c_str());
     return 0;
@@ -99,8 +95,8 @@ int skv_add_host(tvk_skv_t *s, cstr host, cstr proxy, int slot) {
         return SKV_API_ERR_NULL_POINTER;
     if (slot < 0 || slot >= SKV_HOSTS)
         return SKV_API_ERR_UNKNOWN_HOST;
-    s->scanner[slot].host = not_empty(host);
-    s->scanner[slot].proxy = not_empty(proxy);
+    s->scanner[slot].host = host.not_empty();
+    s->scanner[slot].proxy = proxy.not_empty();
     return 0;
 }
 
@@ -127,7 +123,7 @@ std::optional<std::string> skv_get_id(const tvk_skv_t *s) {
 
 void skv_set_id(tvk_skv_t *s, cstr id) {
     if (s)
-        s->scanner[s->host_id].id = not_empty(id);
+        s->scanner[s->host_id].id = id.not_empty();
 }
 
 int skv_str_to_host_id(cstr name) {

@@ -4,12 +4,11 @@
 #include "base/ascii.h"
 #include "base/log.h"
 #include "base/meta_data.h"
+#include "base/numbers.h"
 #include "base/tvk_lex.h"
 #include "base/tvk_text.h"
 
 #include <algorithm>
-#include <climits>
-#include <cstdlib>
 
 namespace {
 
@@ -207,7 +206,7 @@ private:
 };
 
 int to_int(const std::string &text, int base = 10) {
-    return static_cast<int>(std::clamp<long>(std::strtol(text.c_str(), nullptr, base), INT_MIN, INT_MAX));
+    return ktl::read_c_int(text, base).value_or(0);
 }
 
 // --- What the keys mean -----------------------------------------------------------------------------------
