@@ -62,17 +62,14 @@ int tvk_copy_file(cstr src, cstr dst, int flags) {
         LogPrint(1, "tvk_copy_file: ERROR null ptr %p:%p\n", address(src), address(dst));
         return COPY_NOT_OPENED;
     }
-    struct stat source {};
-    struct stat target {};
-    bool exists = tvk_stat(dst, target) == 0;
-    if (exists && flags & COPY_KEEP_EXISTING)
+    if (flags & COPY_KEEP_EXISTING && tvk_access(dst, F_OK) == 0)
         return COPY_OK;
     ktl::unique_fd in(tvk_open(src, O_RDONLY));
-    if (!in || ::fstat(in.get(), &source) != 0) {
+    if (!in) {
         LogPrint(1, "tvk_copy_file: ERROR open src file >%s<\n", src.c_str());
         return COPY_NOT_OPENED;
     }
-    if (exists && source.st_dev == target.st_dev && source.st_ino == target.st_ino) {
+    if (ktl::is_still_at(in.get(), dst)) {
         if (!(flags & COPY_APPEND))
             return COPY_OK;
         LogPrint(1, "tvk_copy_file: ERROR, >%s< cannot be appended to itself\n", dst.c_str());

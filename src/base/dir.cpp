@@ -20,7 +20,7 @@ enum : int {
     CRE_DIR_NO_WRITE_ACCESS = 10
 };
 
-// A path that starts with two ktl::path_separators names a server and a share, which only exist together.
+// A path that starts with two separators names a server and a share, which only exist together.
 int check_network_path(std::string_view path) {
     std::size_t server_end = path.find_first_of(ktl::path_separators, 2);
     if (path.size() == 2 || server_end == 2)

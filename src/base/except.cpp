@@ -52,6 +52,7 @@ void fill_standard_streams() {
 
 int run_tool(const std::function<int()> &tool) {
     fill_standard_streams();
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ); // whoever reads the pipe sees each line at once
     try {
         return tool();
     } catch (const except_t &error) {

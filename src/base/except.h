@@ -24,8 +24,9 @@ private:
 
 namespace ktl {
 
-// Runs a tool's main function; standard streams that are closed lead to /dev/null. An exception that leaves
-// it has unwound everything; it is reported on standard error and in the system log, and the process aborts.
+// Runs a tool's main function; standard output goes out line by line, and closed standard streams lead to
+// /dev/null. An exception that leaves the function has unwound everything; it is reported on standard error
+// and in the system log, and the process aborts.
 int run_tool(const std::function<int()> &tool);
 
 } // namespace ktl

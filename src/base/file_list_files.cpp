@@ -17,11 +17,6 @@ using namespace ktl::list_file;
 
 namespace {
 
-struct names_t {
-    explicit names_t(cstr name) : list(name.str()), log(list + "-log"), trace(list + "-trace") {}
-    std::string list, log, trace;
-};
-
 bool both_named(cstr from, cstr to, const char *operation) {
     if (from.empty())
         LogPrint(1, "%s ERROR: no old name\n", operation);
@@ -37,7 +32,7 @@ bool is_same_list(cstr from, cstr to) {
 
 // A log at the target would be taken for that of the list which comes to lie there. Its own list may still be
 // needed when the copy fails.
-void settle_target(const names_t &to) {
+void settle_target(const file_list_t &to) {
     locked_list old(to.list);
     if (!old || old.finish_commit() == leftover::stuck)
         tvk_unlink(to.log);
@@ -66,15 +61,14 @@ std::unique_ptr<file_list_t> file_list_create(cstr name, int head_data_size, int
     }
     // Whoever finds the list, also after a kill, finds it with a head and a trace.
     atomic_file file(name, 0600);
-    if (!file.stream() || std::fwrite(&list->head, sizeof list->head, 1, file.stream()) != 1
-        || file.commit()) {
-        LogPrint(1, "file_list_create: ERROR: create file list\n");
-        file_list_unlink(name);
-        return nullptr;
+    bool created =
+        file.stream() && std::fwrite(&list->head, sizeof list->head, 1, file.stream()) == 1 && !file.commit();
+    if (created) {
+        file_list_begin(*list);
+        write_head(*list);
+        created = file_list_commit(*list) == 0;
     }
-    file_list_begin(*list);
-    write_head(*list);
-    if (file_list_commit(*list) != 0) {
+    if (!created) {
         LogPrint(1, "file_list_create: ERROR: create file list\n");
         file_list_unlink(name);
         return nullptr;
@@ -100,7 +94,7 @@ int file_list_copy(cstr from, cstr to) {
         return 1;
     if (is_same_list(from, to))
         return 0;
-    names_t source(from), target(to);
+    file_list_t source(from), target(to);
     settle_target(target);
     locked_list file(from);
     if ((file && file.finish_commit() == leftover::stuck)
@@ -122,7 +116,7 @@ int file_list_rename(cstr from, cstr to) {
         return 1;
     if (is_same_list(from, to))
         return 0;
-    names_t source(from), target(to);
+    file_list_t source(from), target(to);
     settle_target(target);
     locked_list file(from);
     if ((file && file.finish_commit() == leftover::stuck) || tvk_rename(source.list, target.list) != 0) {
@@ -148,11 +142,11 @@ int file_list_backup(cstr name, bool copy) {
 }
 
 int file_list_unlink(cstr name) {
-    names_t names(name);
+    file_list_t files(name);
     // The log last: without its list it does no harm.
-    bool failed = tvk_unlink(names.list) != 0;
-    failed |= tvk_unlink(names.trace) != 0;
-    failed |= tvk_unlink(names.log) != 0;
+    bool failed = tvk_unlink(files.list) != 0;
+    failed |= tvk_unlink(files.trace) != 0;
+    failed |= tvk_unlink(files.log) != 0;
     return failed ? 1 : 0;
 }
 

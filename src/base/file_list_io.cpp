@@ -35,12 +35,15 @@ bool is_sound(const file_list_head_t &head) {
            && is_slot(head.free) && is_slot(head.first) && is_slot(head.last);
 }
 
+std::int64_t bytes_from(int fd, std::int64_t offset) {
+    struct stat st {};
+    return ::fstat(fd, &st) == 0 ? std::max<std::int64_t>(st.st_size - offset, 0) : 0;
+}
+
 // Whether a file of this head holds its slots; the last one may be short, and one more not written yet. It
 // keeps walks along damaged links from going on for minutes.
 bool holds_slots(int fd, const file_list_head_t &head) {
-    struct stat st {};
-    return ::fstat(fd, &st) == 0
-           && head.count <= std::max<off_t>(st.st_size - head.entry_start, 0) / slot_bytes(head) + 2;
+    return head.count <= bytes_from(fd, head.entry_start) / slot_bytes(head) + 2;
 }
 
 const tvk_log_entry_t *collected_write(const file_list_t &list, std::int64_t offset) {
@@ -48,6 +51,11 @@ const tvk_log_entry_t *collected_write(const file_list_t &list, std::int64_t off
         return nullptr;
     auto found = list.log_index.find(offset);
     return found == list.log_index.end() ? nullptr : &list.log_list[found->second];
+}
+
+void log_short_read(int fd, std::int64_t count, std::int64_t size) {
+    LogPrint(1, "_file_list_read: ERROR: read file list %d:%d:%d\n", fd, int(count),
+             int(size - std::max<std::int64_t>(count, 0)));
 }
 
 // The number of bytes read; all or a failure.
@@ -73,14 +81,21 @@ ssize_t read_bytes(file_list_t &list, void *data, std::size_t size, std::int64_t
     if (count < 0)
         LogPrint(1, "_file_list_read: ERROR: read file list %d:%s\n", fd, std::strerror(errno));
     if (count != ssize_t(size))
-        LogPrint(1, "_file_list_read: ERROR: read file list %d:%d:%d\n", fd, int(count),
-                 int(ssize_t(size) - std::max<ssize_t>(count, 0)));
+        log_short_read(fd, count, std::int64_t(size));
     return count;
 }
 
 std::optional<std::string> read_text(file_list_t &list, std::int32_t size, std::int64_t offset) {
+    // A damaged size takes no memory.
+    std::int64_t left = collected_write(list, offset) ? size : bytes_from(list.fd_list.get(), offset);
+    if (left < size) {
+        log_short_read(list.fd_list.get(), left, size);
+        return std::nullopt;
+    }
     std::string data(std::size_t(size), '\0');
-    return read_bytes(list, data.data(), data.size(), offset) == size ? std::optional(data) : std::nullopt;
+    if (read_bytes(list, data.data(), data.size(), offset) != size)
+        return std::nullopt;
+    return data;
 }
 
 // Every change ends here.
@@ -123,11 +138,13 @@ const file_list_entry_t *read_in_block(file_list_t &list, file_list_pos_t slot) 
         cache.blocks.resize(index + 1);
     std::vector<file_list_entry_t> &block = cache.blocks[index];
     if (block.empty()) {
+        int fd = list.fd_list.get();
         std::string &bytes = cache.last_block;
         cache.last_block_offset = entry_offset(list, file_list_pos_t(first + 1));
-        bytes.resize(std::size_t(stride) << cache.block_shift);
-        ssize_t count =
-            ktl::read_all_at(list.fd_list.get(), bytes.data(), bytes.size(), cache.last_block_offset);
+        // In a damaged head the slots may be of any size.
+        bytes.resize(std::min(std::size_t(stride) << cache.block_shift,
+                              std::size_t(bytes_from(fd, cache.last_block_offset))));
+        ssize_t count = ktl::read_all_at(fd, bytes.data(), bytes.size(), cache.last_block_offset);
         bytes.resize(std::size_t(std::max<ssize_t>(count, 0)));
         block.reserve(bytes.size() / stride + 1);
         for (std::size_t at = 0; at + sizeof(file_list_entry_t) <= bytes.size(); at += stride)

@@ -12,34 +12,31 @@ namespace {
 
 constexpr std::size_t piece_length = 1024;
 
-void append_escaped(std::string &out, char c) {
-    switch (c) {
-    case '\t':
-        out += "\\t";
-        break;
-    case '\n':
-        out += "\\n";
-        break;
-    case '\r':
-        out += "\\r";
-        break;
-    case '"':
-    case '\\':
-        out += '\\';
-        out += c;
-        break;
-    case '\0':
-        break;
-    default:
-        out += c;
-    }
-}
-
 std::string escape(std::string_view text) {
     std::string out;
     out.reserve(text.size() + text.size() / 8);
-    for (char c : text)
-        append_escaped(out, c);
+    for (char c : text) {
+        switch (c) {
+        case '\t':
+            out += "\\t";
+            break;
+        case '\n':
+            out += "\\n";
+            break;
+        case '\r':
+            out += "\\r";
+            break;
+        case '"':
+        case '\\':
+            out += '\\';
+            out += c;
+            break;
+        case '\0':
+            break;
+        default:
+            out += c;
+        }
+    }
     return out;
 }
 

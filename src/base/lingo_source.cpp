@@ -128,11 +128,12 @@ private:
     }
 
     // About the token that comes next. The first number tells which check failed.
-    void complain(const std::string &what, std::source_location at) {
+    void complain(const std::string &what, std::source_location at = std::source_location::current()) {
         const tvk_token_t &token = tvk_token_look_ahead(*lex_);
         std::printf("\nERROR(%d): line %d:%d %s", int(at.line()), token.line, token.col, what.c_str());
     }
-    [[noreturn]] void fail(const std::string &what, std::source_location at) {
+    [[noreturn]] void fail(const std::string &what,
+                           std::source_location at = std::source_location::current()) {
         complain(what, at);
         throw syntax_error();
     }
@@ -174,7 +175,7 @@ private:
         else if (accept(key_ctrl))
             document_.width_ctrl = int(number());
         else
-            fail("expected item,group,comment,lingo", std::source_location::current());
+            fail("expected item,group,comment,lingo");
     }
 
     void read_definitions() {
@@ -221,9 +222,9 @@ private:
         if (std::optional<std::string> name = lex_get_str(*lex_))
             group.name = *name;
         else
-            complain("expected string", std::source_location::current());
+            complain("expected string");
         if (!accept('{'))
-            complain("expected '{'", std::source_location::current());
+            complain("expected '{'");
         while (!accept('}')) {
             if (accept(key_used))
                 group.used = yes_or_no();
@@ -234,7 +235,7 @@ private:
             else if (accept(key_item))
                 read_item(group);
             else if (accept(LEX_EOF))
-                fail("unexpected EOF\n", std::source_location::current());
+                fail("unexpected EOF\n");
             else
                 unexpected();
         }

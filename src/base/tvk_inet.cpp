@@ -248,7 +248,7 @@ void log_data(const char *prefix, std::string_view data) {
 // Fills the empty input buffer with what has arrived, or arrives next. The count; 0 when stopped; -1.
 int refill(tvk_inet_t &inet) {
     auto &s = *inet.s;
-    const auto limit = inet.nonblock ? time_limit(inet.rec_timeout) : NO_LIMIT;
+    const auto limit = inet.nonblock || inet.rec_limited ? time_limit(inet.rec_timeout) : NO_LIMIT;
     while (!inet.stop->is_set()) {
         const ssize_t count = ::recv(s.sock.get(), s.buffer.get(), IN_SIZE, MSG_DONTWAIT);
         if (count > 0) {

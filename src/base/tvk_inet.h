@@ -49,8 +49,10 @@ public:
     std::shared_ptr<ktl::stop_flag> stop;
     bool verbose = false; // every byte goes to the process log
     // Off: a receive lasts as long as the peer needs, with keep-alive against one that died. On: rec_timeout
-    // holds.
+    // holds, also for a peer that closed.
     bool nonblock = false;
+    // rec_timeout holds without nonblock; a closed peer is still told at once.
+    bool rec_limited = false;
     int rec_timeout = 2000; // milliseconds
     int snd_timeout = 2000; // without any progress
     int con_timeout = 0;    // 0: as long as the system tries. An accept waits ten times as long, or 40 s

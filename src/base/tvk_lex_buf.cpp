@@ -4,7 +4,6 @@
 #include "base/misc_io.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

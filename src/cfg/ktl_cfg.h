@@ -157,7 +157,7 @@ int ktl_cfg_read_func(tvk_lex_t &lex, ktl_cfg_t &cfg);
 int ktl_cfg_write_func(std::FILE *fp, ktl_cfg_t &cfg);
 
 // Marks all but one of the plain items of one name in a group deleted: of two strings the longer one stays,
-// else the first. The first form does it to a file: 0, also when there is none, or the error of reading or
-// writing it.
+// the later when they are as long, else the first. The first form does it to a file: 0, also when there is
+// none, or the error of reading or writing it.
 int ktl_cfg_check(cstr file);
 int ktl_cfg_check_doublette(ktl_cfg_t *cfg);

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdarg>
-#include <string_view>
 
 namespace {
 

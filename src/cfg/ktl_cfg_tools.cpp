@@ -1,6 +1,5 @@
 #include "cfg/ktl_cfg_tools.h"
 
-#include "base/format.h"
 #include "base/log.h"
 #include "base/misc_io.h"
 #include "base/path.h"
@@ -90,8 +89,8 @@ std::shared_ptr<ktl_cfg_t> ktl_cfg_new_merge_files(cstr src, cstr dst, int mode)
 }
 
 std::shared_ptr<ktl_cfg_t> ktl_cfg_new_merge_files_if_new(cstr src, cstr dst, int mode) {
-    struct stat from {
-    }, to{};
+    struct stat from {};
+    struct stat to {};
     if (tvk_stat(src, from) != 0)
         from.st_mtime = 1;
     tvk_stat(dst, to);
@@ -181,7 +180,7 @@ std::optional<std::string> ktl_cfg_gen_job_files_path(cstr capture_path) {
     }
     // The name may come with a job from elsewhere.
     std::optional<std::string> name = ktl_cfg_get_active_template(capture_path);
-    if (!name || name->find_first_of("/\\") != name->npos || *name == "..") {
+    if (!name || name->find_first_of(ktl::path_separators) != name->npos || *name == "..") {
         ktl::report("ktl_cfg_gen_job_files_path: ERROR get >%s<\n", capture_path.c_str());
         return std::nullopt;
     }

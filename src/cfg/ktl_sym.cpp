@@ -10,6 +10,7 @@ namespace {
 
 constexpr const char *group = "ktl-symbols";
 constexpr int no_store = 1000;
+constexpr int not_read = 16;
 
 constexpr trans_str_id_t error_texts[] = {
     {"No error", 0},
@@ -24,7 +25,7 @@ constexpr trans_str_id_t error_texts[] = {
     {"ERROR: null ptr", 11},
     {"ERROR: wrong typ", 12},
     {"ERROR: symbol file not open", 13},
-    {"ERROR: open symbol file", 16},
+    {"ERROR: open symbol file", not_read},
 };
 
 } // namespace
@@ -50,8 +51,14 @@ std::unique_ptr<ktl_sym_t> ktl_sym_open(cstr file, int mode) {
         }
         sym->lock = std::move(lock);
     }
+    // Written back, the part that was read would replace the whole file.
+    if (tvk_sym_file_read(sym->sym_file, file) != 0 && mode) {
+        sym->error = not_read;
+        lingo_get_info(nullptr, sym->info, 3, not_read, group, "Open symbol file", "ERROR: open symbol file");
+        LogPrint(1, "ktl_sym_open: ERROR read >%s<\n", file.c_str());
+        return sym;
+    }
     sym->file = file.str();
-    tvk_sym_file_read(sym->sym_file, file);
     return sym;
 }
 
@@ -106,9 +113,7 @@ int ktl_sym_append_read_file(ktl_sym_t &sym, cstr file) {
 }
 
 int ktl_sym_write(const ktl_sym_t *sym) {
-    if (!sym)
-        return no_store;
-    return tvk_sym_file_write(sym->sym_file, sym->file.empty() ? cstr(nullptr) : cstr(sym->file));
+    return sym ? tvk_sym_file_write(sym->sym_file, cstr(sym->file).not_empty()) : no_store;
 }
 
 int ktl_sym_write_file(const ktl_sym_t *sym, cstr file) {

@@ -21,7 +21,8 @@ struct ktl_sym_t {
 };
 
 std::unique_ptr<ktl_sym_t> ktl_sym_new();
-// `mode` 255 keeps the file locked until the store goes; 0 only reads. Null without a name; test `error`.
+// `mode` 255 keeps the file locked until the store goes; test `error`. 0 only reads, and what cannot be read
+// is missing from the store. Null without a name.
 std::unique_ptr<ktl_sym_t> ktl_sym_open(cstr file, int mode);
 void ktl_sym_close(std::unique_ptr<ktl_sym_t> sym);
 std::unique_ptr<ktl_sym_t> ktl_sym_dup(const ktl_sym_t *sym);

@@ -34,6 +34,17 @@ bool is_folder(const std::string &path) {
     return tvk_stat(path, status) == 0 && S_ISDIR(status.st_mode);
 }
 
+// True when the folder is there, whoever made it.
+bool make_folder(const std::string &path) {
+    if (tvk_mkdir(path, 0777) == 0)
+        return true;
+    int cause = errno;
+    if (is_folder(path))
+        return true;
+    ktl::report("_copy_dir: ERROR make dir %d  ->%s<-\n", cause, path.c_str());
+    return false;
+}
+
 class tree_copy {
 public:
     tree_copy(cstr dst, int flags) : flags_(flags) {
@@ -47,7 +58,7 @@ public:
         struct stat status {};
         std::optional<std::vector<std::string>> names = names_in(src);
         if (!names || tvk_stat(src, status) != 0) {
-            ktl::report("_copy_dir entry exit(1) %d(%s) src >%s<\n", errno, std::strerror(errno),
+            ktl::report("_copy_dir entry exit(1) %d(%s) src >%s<-\n", errno, std::strerror(errno),
                         src.c_str());
             return false;
         }
@@ -83,14 +94,10 @@ private:
         for (const std::string &name : names) {
             std::string from = src + name, to = dst + name;
             int result = 0;
-            if (is_folder(from)) {
-                tvk_mkdir(to, 0777); // may be there already
-                if (!is_folder(to))
-                    ktl::report("_copy_dir: ERROR make dir %d  ->%s<-\n", errno, to.c_str());
-                result = is_folder(to) && copy(from, to) ? 0 : 1;
-            } else {
+            if (is_folder(from))
+                result = make_folder(to) && copy(from, to) ? 0 : 1;
+            else
                 result = copy_file(from, to);
-            }
             complete = complete && result == 0;
             if (result < 0) {
                 ktl::report("_copy_dir: ERROR copy file %d  ->%s<-\n", errno, from.c_str());

@@ -19,8 +19,7 @@ struct {
 
 // An empty variable counts as an unset one.
 std::optional<std::string> variable(const char *name) {
-    const char *value = std::getenv(name);
-    return value && *value ? std::optional<std::string>(value) : std::nullopt;
+    return cstr(std::getenv(name)).not_empty();
 }
 
 std::string home_of(std::optional<std::string> &home, const char *folder) {

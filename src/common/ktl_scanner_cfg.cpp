@@ -2,7 +2,6 @@
 
 #include "base/format.h"
 #include "base/lingo.h"
-#include "base/log.h"
 #include "base/misc_io.h"
 #include "base/path.h"
 #include "common/ktl_env.h"

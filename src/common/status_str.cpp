@@ -9,7 +9,6 @@
 #include "image/tvk_img_check.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <cstring>
 #include <iterator>
 

@@ -7,7 +7,6 @@
 #include "base/path.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 namespace {
 

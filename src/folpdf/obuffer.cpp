@@ -46,7 +46,7 @@ int obuffer_new_image(obuffer_t *buf, std::size_t initialsize, obuffer_output_t 
 
 std::uint64_t obuffer_image_end(obuffer_t *buf) {
     ktl::check_handle(buf, __func__);
-    if (buf->mode == OBUFFER_BUFFERING) {
+    if (buf->mode == OBUFFER_BUFFERING && grow(*buf, buf->curpos)) { // the position may lie beyond the data
         buf->output(buf->data.data(), buf->curpos);
         buf->data = std::string();
     }

@@ -270,12 +270,11 @@ bool png_size(cstr path, int &width, int &height) {
 }
 
 bool tiff_size(cstr path, int &width, int &height) {
-    TIFF *tiff = tvk_TIFFOpen(path, "r");
+    tiff_ptr tiff(tvk_TIFFOpen(path, "r"));
     if (!tiff)
         return false;
-    TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width);
-    TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height);
-    TIFFClose(tiff);
+    TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width);
+    TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height);
     return true;
 }
 

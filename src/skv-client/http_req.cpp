@@ -20,13 +20,6 @@ constexpr std::int64_t MOST_TEXT = 1 << 20; // of one reply; what goes on after 
 
 std::string user_agent; // set before the first request
 
-std::string percent_encode(std::string_view text, bool (*stays)(unsigned char)) {
-    std::string result;
-    for (const unsigned char c : text)
-        result += stays(c) ? std::string(1, static_cast<char>(c)) : ktl::format("%%%02X", c);
-    return result;
-}
-
 // Outside texts stand in the head: a line end in them must not add lines to it. Blanks stay, scanners expect
 // them.
 std::string without_controls(std::string_view text) {
@@ -337,6 +330,13 @@ std::optional<std::string> tvk_http_rec_line(http_req_t &req) {
         line.reset();
     }
     return line;
+}
+
+std::string percent_encode(std::string_view text, bool (*stays)(unsigned char)) {
+    std::string result;
+    for (const unsigned char c : text)
+        result += stays(c) ? std::string(1, static_cast<char>(c)) : ktl::format("%%%02X", c);
+    return result;
 }
 
 std::string skv_encode_querry(cstr name, cstr value) {

@@ -102,5 +102,7 @@ int tvk_http_do_req(http_req_t &req);
 int tvk_http_rec(http_req_t &req, std::string_view &data); // the count, or below 1
 std::optional<std::string> tvk_http_rec_line(http_req_t &req);
 
+// Bytes that may not stay become "%" and two hexadecimal digits.
+std::string percent_encode(std::string_view text, bool (*stays)(unsigned char));
 // "name=value" with the value percent-encoded; the name alone for an empty value.
 std::string skv_encode_querry(cstr name, cstr value);

@@ -59,7 +59,7 @@ int close_locked(tvk_skv_t &s) {
                           .script = "close",
                           .prepare = [](http_req_t &req) {
                               // A scanner that no longer answers must not hold who leaves it.
-                              req.inet.nonblock = true;
+                              req.inet.rec_limited = true;
                               req.inet.rec_timeout = 3000;
                               return 0;
                           }};

@@ -76,6 +76,7 @@ int do_edip_remote_script(cstr host, cstr script) {
         return SKV_API_ERR_NO_ADDR;
     // Of this machine's addresses, the one that the scanner can reach.
     tvk_inet_t scanner(url.host, url.port);
+    scanner.con_timeout = 4000; // as for requests
     if (tvk_inet_connect(scanner) != INET_OK)
         return SKV_API_ERR_CONNECT;
     const std::string own_address = scanner.local_ip;

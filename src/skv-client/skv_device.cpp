@@ -70,18 +70,7 @@ namespace {
 
 // Inside the quotes of a part's header.
 std::string quoted_name(cstr path) {
-    std::string result;
-    for (const char c : path.view()) {
-        if (c == '"')
-            result += "%22";
-        else if (c == '\r')
-            result += "%0D";
-        else if (c == '\n')
-            result += "%0A";
-        else
-            result += c;
-    }
-    return result;
+    return percent_encode(path.view(), [](unsigned char c) { return c != '"' && c != '\r' && c != '\n'; });
 }
 
 // Scanners expect these bytes: dashes of their own before the boundary, and a length that leaves out the line

@@ -177,6 +177,13 @@ void parse_setting(tokens &line, skv_par_entry_t &entry, unsigned modes) {
     }
 }
 
+// As in "ffffffff:dpi: 300 [range] 50 600", which skv_par_print_file writes for all modes. A name has a blank
+// behind its ":".
+bool begins_with_modes(std::string_view line) {
+    return line.size() > 9 && line[8] == ':' && !ktl::is_space(line[9])
+           && std::all_of(line.begin(), line.begin() + 8, [](char c) { return ktl::hex_value(c) >= 0; });
+}
+
 // One line for each of its types.
 std::vector<std::string> describe(const skv_par_entry_t &entry) {
     std::string start = entry.set + ": " + entry.par + ' ';
@@ -244,6 +251,10 @@ int skv_par_parse_file(std::shared_ptr<skv_par_t> &out, cstr file, int check_par
         if (line->empty())
             break;
         LogPrint(1, "skv_par_get_all: ->%s<-\n", line->c_str());
+        if (line->starts_with("/*"))
+            continue;
+        if (begins_with_modes(*line))
+            line->erase(0, 9);
         skv_par_add_entry_from_str(set.get(), *line, modes);
     }
     if (std::ferror(fp.get()))

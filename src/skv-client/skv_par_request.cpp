@@ -4,6 +4,8 @@
 #include "skv-client/skv_par.h"
 #include "skv-client/skv_request.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr std::size_t longest_item = 127;
@@ -102,8 +104,9 @@ int get_all_locked(tvk_skv_t &s, std::shared_ptr<skv_par_t> &out, const par_list
     if (int error = skv_perform(s, call))
         return error;
     check_dpi_mode(s, *set, list.modes);
-    // That the scanner refuses a resolution is no reason to do without its settings; a broken connection is.
-    if (s.err && s.err_typ == SKV_TYP_CLIENT)
+    // That the scanner refuses a resolution is no reason to do without its settings; a broken connection and
+    // a forgotten session are.
+    if (s.err && (s.err_typ == SKV_TYP_CLIENT || s.err == SKV_ERR_SESSION_ID))
         return s.err;
     out = std::move(set);
     return 0;

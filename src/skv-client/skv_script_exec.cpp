@@ -334,7 +334,7 @@ int skv_script_cmd(skv_script_t &script, const skv_script_cmd_t &cmd) {
 
 int skv_script_exec(skv_script_t *script) {
     if (!script)
-        return 2004;
+        return SKV_PAR_ERR_NULL;
     tvk_time_t total;
     int count = 0, round = 0, result = 0;
     do {

@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 #include "base/min_lex.h"
+#include "base/misc_io.h"
 #include "base/numbers.h"
 #include "trace.h"
 
@@ -193,7 +194,7 @@ void http_reply::text(std::string_view lines) {
 }
 
 void http_reply::file(const std::string &path, const char *type) {
-    ktl::unique_fd fd(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    ktl::unique_fd fd(tvk_open(path, O_RDONLY | O_NONBLOCK));
     if (!fd && errno != ENOENT && errno != ENOTDIR) {
         status = errno == EACCES ? MHD_HTTP_FORBIDDEN : MHD_HTTP_INTERNAL_SERVER_ERROR;
         body = ktl::format("%d %s\n", status, std::strerror(errno));

@@ -1,12 +1,13 @@
 #include "image_prepare.h"
 
+#include "base/ascii.h"
 #include "base/child.h"
 #include "base/format.h"
+#include "base/tvk_text.h"
 #include "trace.h"
 
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <cerrno>
 #include <charconv>
 #include <cmath>
@@ -86,15 +87,14 @@ void add_corrections(arguments &args, const settings_t &settings) {
 
 // A colour may not name a file or an option: the image program would open or follow it.
 bool fill_colors_valid(const settings_t &settings) {
-    auto allowed = [](unsigned char c) { return std::isalnum(c) || std::strchr("#(),.% ", c); };
+    auto allowed = [](char c) { return ktl::is_letter(c) || ktl::is_digit(c) || std::strchr("#(),.% ", c); };
     return std::all_of(settings.fill.begin(), settings.fill.begin() + std::ptrdiff_t(settings.set_fill_cnt),
                        [&](const fill_t &fill) { return std::ranges::all_of(fill.color, allowed); });
 }
 
 void write_log(const std::string &folder, const std::string &messages) {
     std::string path = folder + "/image-magick-log.txt";
-    ktl::unique_fd file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
-    if (!file || !ktl::write_all(file.get(), messages))
+    if (tvk_write_mem_to_file(path, messages, O_WRONLY | O_CREAT | O_TRUNC, 0644) < 0)
         trace("image_prepare: cannot write >%s<: %s", path.c_str(), std::strerror(errno));
 }
 

@@ -66,6 +66,21 @@ std::string next_file(const service_state &state, image_side side, bool preview)
     return part ? front_file(part, state.settings.text.at("fileformat"), preview).path : "";
 }
 
+// Answers with the fixed file of the current step. Its path; empty for none.
+std::string send_fixed(http_reply &reply, const service_state &state, const std::string &fileformat,
+                       bool preview) {
+    const char *part = split_part(state);
+    if (!part) {
+        trace("  send nothing");
+        reply.not_found();
+        return "";
+    }
+    trace("  send image%s", part);
+    fixed_file file = front_file(part, fileformat, preview);
+    reply.file(file.path, file.type);
+    return file.path;
+}
+
 void send_front(http_reply &reply, const http_request &request, bool preview) {
     const char *name = preview ? "skvpreview" : "skvimage";
     trace("%s entry >%s<", name, request.caller.c_str());
@@ -77,15 +92,9 @@ void send_front(http_reply &reply, const http_request &request, bool preview) {
         return image_send(reply, &service_state::image_front, preview);
 
     state_lock state;
-    const char *part = split_part(*state);
-    if (!part) {
-        trace("  send nothing");
-        return reply.not_found();
-    }
-    trace("  send image%s", part);
-    fixed_file file = front_file(part, state->settings.text.at("fileformat"), preview);
-    reply.file(file.path, file.type);
-    trace("%s%s exit >%s<", preview ? "" : "  ", name, file.path.c_str());
+    std::string path = send_fixed(reply, *state, state->settings.text.at("fileformat"), preview);
+    if (!path.empty())
+        trace("%s%s exit >%s<", preview ? "" : "  ", name, path.c_str());
 }
 
 void send_back(http_reply &reply, const http_request &request, bool preview) {
@@ -142,10 +151,11 @@ void skvcheck(http_reply &reply, const http_request &request) {
     std::string asked = pieces.size() > 1 ? pieces[1] : "";
     image_side side = asked.ends_with("-back") ? &service_state::image_back : &service_state::image_front;
     auto files = lock_prepared_files();
-    if (sends_prepared(current_state(), side, false) && !refresh_prepared_files(reply, side))
+    if (const service_state state = current_state();
+        sends_prepared(state, side, state.session_only_preview) && !refresh_prepared_files(reply, side))
         return;
 
-    const service_state state = current_state();
+    const service_state state = current_state(); // with what was just prepared
     if (state.session_continuous && state.continuous_test == 1) {
         trace("  Status: ERROR 33 continuous test");
         reply.text("Status: ERROR 33: NO image available\r\n");
@@ -189,15 +199,7 @@ void skvimage_back(http_reply &reply, const http_request &request) {
 void testcache(http_reply &reply, const http_request &) {
     trace("testquery entry");
     state_lock state;
-    std::string path;
-    if (const char *part = split_part(*state)) {
-        path = std::string("./image") + part + ".jpg";
-        trace("  send image%s", part);
-        reply.file(path, "image/jpeg");
-    } else {
-        trace("  send nothing");
-        reply.not_found();
-    }
+    std::string path = send_fixed(reply, *state, "jpeg", false);
     if (++state->splitt_auto_test > 6)
         state->splitt_auto_test = 3;
     trace("Send >%s<\r", path.c_str());

@@ -2,8 +2,8 @@
 
 #include "base/file_io.h"
 #include "base/format.h"
+#include "base/tvk_time.h"
 
-#include <array>
 #include <climits>
 #include <cstdarg>
 #include <ctime>
@@ -62,12 +62,7 @@ void trace_error(const char *format, ...) {
     std::string line = ktl::vformat(format, args) + "\n";
     va_end(args);
 
-    std::time_t now = std::time(nullptr);
-    std::tm local{};
-    ::localtime_r(&now, &local);
-    std::array<char, 32> stamp;
-    std::size_t length = std::strftime(stamp.data(), stamp.size(), "%Y-%m-%d %H:%M:%S ", &local);
-    (void)ktl::write_all(STDERR_FILENO, std::string(stamp.data(), length) + line);
+    (void)ktl::write_all(STDERR_FILENO, sprintf_date("%Y-%m-%d %H:%M:%S ", std::time(nullptr)) + line);
 }
 
 } // namespace srv

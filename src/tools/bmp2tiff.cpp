@@ -10,8 +10,6 @@
 #include <array>
 #include <bit>
 #include <climits>
-#include <cstdlib>
-#include <cstring>
 #include <fcntl.h>
 #include <new>
 #include <sys/stat.h>

@@ -32,7 +32,7 @@ bool do_bmp_image(folpdf_run_t &run, const page_file_t &page) {
     folpdf_img_info_t info;
     if (!read_pdf_image_info(info, page.info)) {
         ktl::report("do_bmp_image: INFO: read file >%s<\n", page.info.c_str());
-        info = {};
+        info = {.dpi = page.dpi ? page.dpi : std::uint16_t{300}};
     }
     auto bmp = tvk_bmp_open_file(page.image, BMP_READ);
     if (!bmp) {

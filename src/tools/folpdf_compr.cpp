@@ -8,7 +8,6 @@
 #include "image/tvk_img_check.h"
 #include "tools/folpdf_pages.h"
 #include "tools/png_reader.h"
-#include "tools/tiff_file.h"
 
 #include <cstdio>
 #include <cstring>

@@ -62,9 +62,9 @@ bool do_png_image(folpdf_run_t &run, const page_file_t &page) {
         description.colormode = png.color_type & PNG_COLOR_MASK_COLOR ? FOLPDF_RGB : FOLPDF_GREY;
     }
     folpdf_new_page(run.pdf.get(), description);
+    std::string row(png.row_size, '\0');
     bool read = true;
     for (std::uint32_t y = 0; read && y < png.height; y++) {
-        std::string row(png.row_size, '\0');
         read = png.read_row(row.data());
         folpdf_write_data(run.pdf.get(), alpha ? without_alpha(row, png.channels) : row);
     }

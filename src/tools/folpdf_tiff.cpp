@@ -1,13 +1,11 @@
 #include "base/format.h"
 #include "base/log.h"
-#include "base/misc_io.h"
 #include "folpdf/tiff_rows.h"
 #include "folpdf/tvk_tiff2jpeg.h"
 #include "image/tvk_img_check.h"
 #include "tools/command_line.h"
 #include "tools/folpdf_pages.h"
 #include "tools/foltif.h"
-#include "tools/tiff_file.h"
 
 #include <algorithm>
 #include <cstdarg>

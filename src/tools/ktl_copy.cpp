@@ -1,6 +1,7 @@
 #include "tools/ktl_copy.h"
 
 #include "base/atomic_file.h"
+#include "base/copy.h"
 #include "base/dir.h"
 #include "base/file_io.h"
 #include "base/misc_io.h"
@@ -13,7 +14,6 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <filesystem>
-#include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -261,17 +261,13 @@ int ktl_copy_file(cstr src, cstr dst) {
         std::printf("ktl-copy: ERROR open dst file >%s<\n", dst.c_str());
         return -1;
     }
-    constexpr std::size_t block_size = 1 << 16;
-    auto block = std::make_unique_for_overwrite<char[]>(block_size);
-    bool written = true;
-    ssize_t count = 0;
-    while (written && (count = ktl::read_all(in.get(), block.get(), block_size)) > 0)
-        written = ktl::write_all(out.fd(), block.get(), count);
-    if (count < 0) {
+    bool copied = ktl::copy_fd(in.get(), out.fd());
+    char next;
+    if (!copied && ktl::read_all(in.get(), &next, 1) < 0) { // a source that cannot be read fails again
         std::printf("ktl-copy: ERROR, read src file\n");
         return 1;
     }
-    if (!written || out.commit(false)) {
+    if (!copied || out.commit(false)) {
         std::printf("ktl-copy: ERROR, write dst file\n");
         return 1;
     }

@@ -1,9 +1,6 @@
 #include "base/except.h"
 #include "tools/ktl_copy.h"
 
-#include <cstdio>
-
 int main(int argc, char **argv) {
-    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ); // whoever reads the pipe sees each line at once
     return ktl::run_tool([&] { return main_tvk_copy(argc, argv); });
 }

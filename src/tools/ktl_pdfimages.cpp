@@ -6,17 +6,16 @@
 #include "base/child.h"
 #include "base/copy.h"
 #include "base/file_io.h"
-#include "base/format.h"
 #include "base/misc_io.h"
+#include "base/tvk_text.h"
 #include "image/tvk_img_check.h"
-#include "tools/tiff_file.h"
 
 #include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <optional>
 #include <stdexcept>
+#include <string_view>
 #include <sys/stat.h>
 #include <vector>
 
@@ -87,9 +86,10 @@ image_t find_image(const std::string &pdf) {
     std::string list = output_of({"pdfimages", "-list", pdf});
     image_t image;
     int count = 0;
-    for (std::size_t at = 0; at < list.size(); at = list.find('\n', at) + 1) {
+    std::string_view lines = list;
+    while (auto line = tvk_get_sub_str(lines, '\n')) {
         char coding[16];
-        if (std::sscanf(&list[at], "%*d %*d %*s %u %u %*s %d %*d %15s", &image.width, &image.height,
+        if (std::sscanf(line->c_str(), "%*d %*d %*s %u %u %*s %d %*d %15s", &image.width, &image.height,
                         &image.channels, coding)
             != 4)
             continue;

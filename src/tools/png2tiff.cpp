@@ -1,5 +1,3 @@
-#include "base/file_io.h"
-#include "base/misc_io.h"
 #include "base/report.h"
 #include "image/tvk_img_check.h"
 #include "tools/png_reader.h"
@@ -23,18 +21,10 @@ void set_color_map(TIFF *out, const png_reader &png) {
 
 int main_png2tiff(int argc, char **argv) {
     to_tiff_t options{.compression = {.scheme = COMPRESSION_NONE}};
-    if (!read_to_tiff_command_line(argc, argv, "png", options))
+    ktl::unique_file in = open_to_tiff_input(argc, argv, "png", "png2tiff: No infile.", options);
+    if (!in)
         return 1;
-    if (options.files.size() < 2) {
-        std::fprintf(stderr, "png2tiff: No infile.\n");
-        return 1;
-    }
     const std::string &infile = options.files[0], &outfile = options.files[1];
-    ktl::unique_file in(tvk_fopen(infile, "rb"));
-    if (!in) {
-        print_open_error(infile);
-        return 1;
-    }
     png_reader png(in.get());
     if (!png.ok()) {
         ktl::report("folpdf: do_png_image: ERROR load >%s<\n", infile.c_str());

@@ -1,5 +1,3 @@
-#include "base/file_io.h"
-#include "base/misc_io.h"
 #include "image/tvk_img_check.h"
 #include "tools/to_tiff.h"
 #include "tools/to_tiff_options.h"
@@ -35,18 +33,10 @@ bool read_header(std::FILE *in, to_tiff_format_t &format) {
 
 int main_ppm2tiff(int argc, char **argv) {
     to_tiff_t options{.compression = {.scheme = COMPRESSION_PACKBITS}};
-    if (!read_to_tiff_command_line(argc, argv, "ppm", options))
+    ktl::unique_file in = open_to_tiff_input(argc, argv, "ppm", "Wrong parameter  count.", options);
+    if (!in)
         return 1;
-    if (options.files.size() < 2) {
-        std::fprintf(stderr, "Wrong parameter  count.\n");
-        return 1;
-    }
     const std::string &infile = options.files[0], &outfile = options.files[1];
-    ktl::unique_file in(tvk_fopen(infile, "rb"));
-    if (!in) {
-        print_open_error(infile);
-        return 1;
-    }
     to_tiff_format_t format;
     if (!read_header(in.get(), format)) {
         std::fprintf(stderr, "%s: Not a PPM file.\n", infile.c_str());

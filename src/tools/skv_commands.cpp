@@ -10,6 +10,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <functional>
 #include <string_view>
 
 namespace {
@@ -216,23 +217,21 @@ bool scan(const session_t &s) {
     return scanned;
 }
 
-bool print_error(int result) {
-    std::printf("ERROR %d: %s\n", result, skv_err_str(result));
-    return false;
-}
-
-bool fetch(const skv_run_t &run, int (*request)(tvk_skv_t *, cstr), cstr file) {
+// Makes the requests in an open session of their own, and prints the first failure.
+bool in_session(const skv_run_t &run, const std::function<int(const session_t &s)> &requests) {
     if (!has_host(run))
         return false;
     const session_t s = with_side(addressed_session(run), run);
     int result = skv_open(s.get());
     if (result == 0)
-        result = request(s.get(), file);
+        result = requests(s);
     // Also after a failure: a scanner that is left open refuses everybody else.
     const int closed = skv_close(s.get());
     if (result == 0)
         result = closed;
-    return result == 0 || print_error(result);
+    if (result != 0)
+        std::printf("ERROR %d: %s\n", result, skv_err_str(result));
+    return result == 0;
 }
 
 // Onto standard output, where nothing else may stand.
@@ -276,31 +275,23 @@ bool do_scan_to_mem(skv_run_t &run) {
 }
 
 bool do_image(skv_run_t &run) {
-    return fetch(run, skv_image_to_file, "./image.dat");
+    return in_session(run, [](const session_t &s) { return skv_image_to_file(s.get(), "./image.dat"); });
 }
 
 bool do_preview(skv_run_t &run) {
-    return fetch(run, skv_preview_to_file, "./preview.dat");
+    return in_session(run, [](const session_t &s) { return skv_preview_to_file(s.get(), "./preview.dat"); });
 }
 
 bool do_test(skv_run_t &run) {
-    if (!has_host(run))
-        return false;
-    const session_t s = with_side(addressed_session(run), run);
-    int result = skv_open(s.get());
-    if (result == 0)
-        result = skv_par_set(s.get(), "splitting:auto");
-    for (int preview = 0; preview < 6 && result == 0; preview++) {
-        if (preview % 3 == 0 && !scan(s)) {
-            result = 1;
-            break;
+    return in_session(run, [](const session_t &s) {
+        int result = skv_par_set(s.get(), "splitting:auto");
+        for (int preview = 1; preview <= 6 && result == 0; preview++) {
+            if (preview % 3 == 1 && !scan(s))
+                return 1;
+            result = skv_preview_to_file(s.get(), "./preview-0" + std::to_string(preview) + ".jpg");
         }
-        result = skv_preview_to_file(s.get(), "./preview-0" + std::to_string(preview + 1) + ".jpg");
-    }
-    const int closed = skv_close(s.get());
-    if (result == 0)
-        result = closed;
-    return result == 0 || print_error(result);
+        return result;
+    });
 }
 
 namespace {
@@ -386,24 +377,25 @@ bool get_str(const skv_run_t &run, std::string &settings) {
     return result == 0;
 }
 
+bool send_settings(const skv_run_t &run, const std::string &par_str) {
+    const session_t s = addressed_session(run);
+    const bool done = open(s) && set(s, par_str);
+    skv_close(s.get());
+    return done;
+}
+
 } // namespace
 
 bool do_set_par(skv_run_t &run) {
     if (run.texts[0].empty() || run.texts[1].empty())
         return usage(run);
-    const session_t s = addressed_session(run);
-    const bool done = open(s) && set(s, run.texts[0] + ":" + run.texts[1]);
-    skv_close(s.get());
-    return done;
+    return send_settings(run, run.texts[0] + ":" + run.texts[1]);
 }
 
 bool do_set_par_str(skv_run_t &run) {
     if (run.texts[0].empty())
         return fail("ERROR not string\n");
-    const session_t s = addressed_session(run);
-    const bool done = open(s) && set(s, run.texts[0]);
-    skv_close(s.get());
-    return done;
+    return send_settings(run, run.texts[0]);
 }
 
 bool do_set_par_str_single(skv_run_t &run) {

@@ -254,6 +254,5 @@ bool fail(const char *format, ...) {
 }
 
 int main(int argc, char **argv) {
-    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ); // whoever reads the pipe sees each line at once
     return ktl::run_tool([&] { return main_skv(argc, argv); });
 }

@@ -30,7 +30,8 @@ bool set_to_tiff_option(to_tiff_t &options, char letter, const std::string &valu
     return false;
 }
 
-bool read_to_tiff_command_line(int argc, char **argv, const char *kind, to_tiff_t &options) {
+ktl::unique_file open_to_tiff_input(int argc, char **argv, const char *kind, const char *missing,
+                                    to_tiff_t &options) {
     auto usage = [&, scheme = options.compression.scheme](const char *why) {
         if (why)
             std::fprintf(stderr, "%s: %s\n", argv[0], why);
@@ -51,14 +52,23 @@ where options are:
 )",
                      TIFFGetVersion(), kind, kind, scheme == COMPRESSION_PACKBITS ? " (the default)" : "",
                      scheme == COMPRESSION_NONE ? " (the default)" : "");
-        return false;
+        return nullptr;
     };
     if (argc < 2)
         return usage("Too few arguments");
     for (const auto &[letter, value] : ktl::scan_short_options(argc, argv, "c:r:R:X:", options.files))
         if (!set_to_tiff_option(options, letter, value))
             return usage(nullptr);
-    return options.files.size() <= 2 || usage("Too many arguments");
+    if (options.files.size() > 2)
+        return usage("Too many arguments");
+    if (options.files.size() < 2) {
+        std::fprintf(stderr, "%s\n", missing);
+        return nullptr;
+    }
+    ktl::unique_file in(tvk_fopen(options.files[0], "rb"));
+    if (!in)
+        print_open_error(options.files[0]);
+    return in;
 }
 
 bool set_to_tiff_fields(TIFF *out, const to_tiff_t &options, const to_tiff_format_t &format) {

@@ -1,6 +1,7 @@
 // What the converters to TIFF have in common.
 #pragma once
 
+#include "base/file_io.h"
 #include "tools/tiff_file.h"
 
 #include <cstdint>
@@ -28,9 +29,10 @@ struct to_tiff_format_t {
 // Takes "-c", "-r", "-R", "-X" and "-o". False for any other option and a wrong value.
 bool set_to_tiff_option(to_tiff_t &options, char letter, const std::string &value);
 
-// The whole command line of a converter for single files of one kind, whose compression is its default. False
-// after a wrong one, with how to call the program.
-[[nodiscard]] bool read_to_tiff_command_line(int argc, char **argv, const char *kind, to_tiff_t &options);
+// Reads the whole command line of a converter for single files of one kind, whose compression is its default,
+// and opens the input. Null, with a message, when either fails; `missing` is the one for too few files.
+[[nodiscard]] ktl::unique_file open_to_tiff_input(int argc, char **argv, const char *kind,
+                                                  const char *missing, to_tiff_t &options);
 
 // Sets the fields of the next image. False when its metadata cannot be read.
 [[nodiscard]] bool set_to_tiff_fields(TIFF *out, const to_tiff_t &options, const to_tiff_format_t &format);

@@ -1,12 +1,11 @@
 #include "base/cfg.h"
+#include "test-support/killed_writer.h"
 #include "test-support/temp_dir.h"
 
 #include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <random>
 #include <sys/resource.h>
-#include <sys/wait.h>
 
 using ktl::test::read_file;
 using ktl::test::write_file;
@@ -133,31 +132,18 @@ TEST_F(Cfg, AKilledWriterLeavesAWholeFile) {
     ASSERT_EQ(cfg_write(*cfg), 0);
     cfg.reset();
 
-    std::mt19937 random(3);
     for (int round = 1; round <= 200; round++) {
-        int started[2];
-        ASSERT_EQ(::pipe(started), 0);
-        pid_t pid = ::fork();
-        if (pid == 0) {
+        ASSERT_TRUE(ktl::test::kill_while_writing([&](const auto &ready) {
             auto writer = make(255);
             // The lock of the writer killed before must not be in the way.
-            if (cfg_open(*writer) != 0 || ::write(started[1], "!", 1) != 1)
-                ::_exit(1);
-            for (int number = round * 10000;; number++) {
-                writer->write = write_long(number);
-                if (cfg_write(*writer) != 0)
-                    ::_exit(1);
-            }
-        }
-        ::close(started[1]);
-        char mark = 0;
-        ASSERT_EQ(::read(started[0], &mark, 1), 1);
-        ::close(started[0]);
-        ::usleep(random() % 3000); // the moment of the kill, not a wait for anything
-        ::kill(pid, SIGKILL);
-        int status = 0;
-        ::waitpid(pid, &status, 0);
-        ASSERT_TRUE(WIFSIGNALED(status));
+            if (cfg_open(*writer) != 0)
+                return;
+            ready();
+            int number = round * 10000;
+            do
+                writer->write = write_long(number++);
+            while (cfg_write(*writer) == 0);
+        }));
 
         std::string text = read_file(path);
         ASSERT_EQ(text.size(), 2000u * 9);

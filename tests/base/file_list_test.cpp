@@ -516,6 +516,27 @@ TEST_F(FileList, RefusesADamagedHead) {
     EXPECT_NE(file_list_open(name_), nullptr);
 }
 
+TEST_F(FileList, DamagedSizesTakeNoMemory) {
+    create_with({"1"});
+    std::string damaged = read_file(name_);
+    const std::int32_t huge = 0x7fffff00 - 48 - 24;
+    std::memcpy(&damaged[24], &huge, sizeof huge);     // the size of every entry's data
+    std::memcpy(&damaged[48 + 4], &huge, sizeof huge); // that of the first one
+    write_file(name_, damaged);
+    auto list = file_list_open(name_);
+    ASSERT_NE(list, nullptr);
+    auto peak_megabytes = [] {
+        rusage used{};
+        ::getrusage(RUSAGE_SELF, &used);
+        return used.ru_maxrss / 1024;
+    };
+    const long before = peak_megabytes();
+    file_list_begin(*list); // keeps the file open, so that headers are soon read in blocks
+    for (int read = 0; read < 10; read++)
+        EXPECT_EQ(file_list_get_data(*list, 1), std::nullopt);
+    EXPECT_LT(peak_megabytes(), before + 500);
+}
+
 TEST_F(FileList, DamagedEntriesEndNoWalkAndCostNoOthers) {
     auto list = create_with({"1", "2", "3", "4", "5", "6", "7"});
     std::FILE *null = std::fopen("/dev/null", "w");

@@ -137,6 +137,12 @@ TEST(Inet, TellsAClosedPeerFromASilentOne) {
     c.client.rec_timeout = 10;
     EXPECT_EQ(tvk_inet_rec(c.client, data), -1);
     EXPECT_EQ(c.client.err, INET_RECEIVE_TIMEOUT);
+    c.client.nonblock = false;
+    c.client.rec_limited = true;
+    c.client.err = INET_OK;
+    EXPECT_EQ(tvk_inet_rec(c.client, data), -1);
+    EXPECT_EQ(c.client.err, INET_RECEIVE_TIMEOUT);
+    c.client.nonblock = true;
 
     c.server.snd_timeout = 10;
     EXPECT_EQ(tvk_inet_snd(c.server, std::string(50'000'000, 'x')), -1);

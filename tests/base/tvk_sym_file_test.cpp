@@ -3,14 +3,13 @@
 #include "base/path_comp.h"
 #include "base/tvk_info.h"
 #include "base/tvk_sym_file.h"
+#include "test-support/killed_writer.h"
 #include "test-support/temp_dir.h"
 
 #include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <random>
 #include <sys/resource.h>
-#include <sys/wait.h>
 
 using ktl::test::read_file;
 using ktl::test::temp_dir;
@@ -185,29 +184,12 @@ TEST(SymFile, SurvivesAKilledWriter) {
         ASSERT_EQ(tvk_sym_file_write(tables[i], path), 0);
         text[i] = read_file(path);
     }
-    std::mt19937 random(1);
     int seen[2] = {};
     for (int round = 0; round < 200; round++) {
-        int ready[2];
-        ASSERT_EQ(::pipe(ready), 0);
-        pid_t writer = ::fork();
-        if (writer == 0) {
-            for (int i = round;; i++) {
-                if (tvk_sym_file_write(tables[i % 2], path) != 0)
-                    ::_exit(1);
-                if (i == round)
-                    (void)!::write(ready[1], "", 1);
-            }
-        }
-        ::close(ready[1]);
-        char byte;
-        ASSERT_EQ(::read(ready[0], &byte, 1), 1);
-        ::usleep(random() % 3000);
-        ::kill(writer, SIGKILL);
-        int status = 0;
-        ::waitpid(writer, &status, 0);
-        ASSERT_TRUE(WIFSIGNALED(status));
-        ::close(ready[0]);
+        ASSERT_TRUE(ktl::test::kill_while_writing([&](const auto &ready) {
+            for (int i = round; tvk_sym_file_write(tables[i % 2], path) == 0; i++)
+                ready();
+        }));
         std::string left = read_file(path);
         ASSERT_TRUE(left == text[0] || left == text[1])
             << "round " << round << ": " << left.size() << " bytes";

@@ -1,11 +1,11 @@
 #include "base/file_io.h"
 #include "cfg/ktl_cfg.h"
+#include "test-support/killed_writer.h"
 #include "test-support/temp_dir.h"
 
 #include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <random>
 #include <sched.h>
 #include <sys/wait.h>
 
@@ -262,30 +262,17 @@ TEST_F(KtlCfgPrograms, AKilledWriterLeavesAWholeFile) {
     };
     ASSERT_EQ(write(*ktl_cfg_new(path, 255), 0), 0);
 
-    std::mt19937 random(5);
     int last = 0, progress = 0;
     for (int round = 1; round <= 200; round++) {
-        int started[2];
-        ASSERT_EQ(::pipe(started), 0);
-        pid_t pid = ::fork();
-        if (pid == 0) {
+        ASSERT_TRUE(ktl::test::kill_while_writing([&](const auto &ready) {
             // The lock of the writer killed before must not be in the way.
             auto cfg = ktl_cfg_open(path, 255);
-            if (cfg->error || ::write(started[1], "!", 1) != 1)
-                ::_exit(1);
+            if (cfg->error)
+                return;
+            ready();
             for (int number = last + 1; write(*cfg, number) == 0; number++) {
             }
-            ::_exit(1);
-        }
-        ::close(started[1]);
-        char mark = 0;
-        ASSERT_EQ(::read(started[0], &mark, 1), 1);
-        ::close(started[0]);
-        ::usleep(random() % 3000); // the moment of the kill, not a wait for anything
-        ::kill(pid, SIGKILL);
-        int status = 0;
-        ::waitpid(pid, &status, 0);
-        ASSERT_TRUE(WIFSIGNALED(status));
+        }));
 
         auto cfg = ktl_cfg_open_read(path);
         ASSERT_EQ(cfg->error, 0);

@@ -66,6 +66,15 @@ TEST_F(KtlSym, LocksWhatItWillWriteBack) {
     EXPECT_FALSE(ktl::test::file_exists(path + "-lock"));
 }
 
+// Reading a folder fails as reading from a failing disk or server does: the file may be sound.
+TEST_F(KtlSym, WhatCannotBeReadIsNotOpenedForWriting) {
+    auto sym = ktl_sym_open(dir.path(), 255);
+    EXPECT_STREQ(ktl_sym_get_err_str(sym->error), "ERROR: open symbol file");
+    EXPECT_EQ(sym->info.entry->msg, "ERROR: open symbol file");
+    EXPECT_EQ(sym->file, "");
+    EXPECT_EQ(ktl_sym_open(dir.path(), 0)->error, 0);
+}
+
 TEST_F(KtlSym, AFailedWriteIsReported) {
     auto sym = ktl_sym_new();
     ktl_sym_set(sym.get(), SYM_INT, "Port", "80");

@@ -48,6 +48,11 @@ TEST(obuffer, collects_and_changes) {
     EXPECT_EQ(obuffer_image_end(&buf), 12);
     EXPECT_EQ(out.bytes, "01AB45678end");
     EXPECT_EQ(out.calls, 1);
+
+    obuffer_new_image(&buf, 4, out.function());
+    obuffer_set_position(&buf, 100);
+    EXPECT_EQ(obuffer_image_end(&buf), 100);
+    EXPECT_EQ(out.bytes, "01AB45678end" + std::string(100, '\0'));
 }
 
 TEST(obuffer, goes_on_counting_without_memory) {

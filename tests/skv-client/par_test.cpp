@@ -88,9 +88,16 @@ TEST(Par, FilesOfDescriptions) {
     EXPECT_EQ(skv_par_get_entry(set.get(), "long")->par, "v4999");
     skv_par_set_set_list(set.get(), "dpi", "long");
     skv_par_range_set_max(set.get(), "dpi", 100);
-    EXPECT_TRUE(printed([&](std::FILE *fp) {
-                    skv_par_print_file(set.get(), fp, ~0U);
-                }).starts_with("00000003:dpi: 100 [range] 50 100\n/* set-list: >long< */\n"));
+    const auto print = [&](std::FILE *fp) { skv_par_print_file(set.get(), fp, ~0U); };
+    const std::string all = printed(print);
+    EXPECT_TRUE(all.starts_with("00000003:dpi: 100 [range] 50 100\n/* set-list: >long< */\n"));
+    // What was printed is read back, whatever the modes.
+    write_file(dir / "all", all);
+    ASSERT_EQ(skv_par_parse_file(set, dir / "all", 0, SKV_PAR_ALL_MODES), 0);
+    write_file(dir / "all", printed(print));
+    ASSERT_EQ(skv_par_parse_file(set, dir / "all", 0, 1), 0);
+    EXPECT_EQ(set->list.size(), 2U);
+    EXPECT_EQ(skv_par_get_par(set.get(), "dpi"), "100");
     EXPECT_EQ(skv_par_parse_file(set, dir / "missing", 0, 1), SKV_API_ERR_FILE_OPEN);
     EXPECT_EQ(set, nullptr);
     EXPECT_EQ(skv_par_parse_file(set, dir.path(), 0, 1), SKV_API_ERR_FILE_OPEN);

@@ -192,6 +192,13 @@ TEST_F(SkvSession, ForgetsItsIdWhenAClosingFails) {
     EXPECT_FALSE(skv_get_id(s));
 }
 
+TEST_F(SkvSession, ClosesWithAnEmptyReply) {
+    open();
+    scanner.on("/cgi/skvclose", {.bytes = "HTTP/1.0 200 OK\r\n\r\n"});
+    EXPECT_EQ(skv_close(s), 0);
+    EXPECT_FALSE(s->open);
+}
+
 // --- Stops ------------------------------------------------------------------------------------------------
 
 constexpr scripted_reply SILENT{.end = scripted_reply::hold};

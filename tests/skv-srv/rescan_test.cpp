@@ -40,10 +40,10 @@ protected:
         convert({"-size", "200x300", "xc:red", "xc:blue", "+append", page});
     }
 
-    // An image program that writes its arguments to a file, one a line, before it does its work.
-    std::string recording_program() {
+    // An image program of the test's own.
+    std::string program(const std::string &script) const {
         std::string path = jobs / "program";
-        write_file(path, "#!/bin/sh\nprintf '%s\\n' \"$@\" END >>'" + arguments + "'\nexec convert \"$@\"\n");
+        write_file(path, "#!/bin/sh\n" + script);
         ::chmod(path.c_str(), 0755);
         return path;
     }
@@ -67,7 +67,6 @@ protected:
 
     temp_dir jobs;
     std::string page = jobs / "page.png";
-    std::string arguments = jobs / "arguments";
 };
 
 TEST_F(SkvSrvRescan, DeliversThePageAsTheSettingsAskFor) {
@@ -92,7 +91,10 @@ TEST_F(SkvSrvRescan, DeliversThePageAsTheSettingsAskFor) {
 }
 
 TEST_F(SkvSrvRescan, RunsTheImageProgramOncePerSet) {
-    skv_srv srv({"-image_magick_exe", recording_program()});
+    // The program writes its arguments to a file, one a line, before it does its work.
+    std::string arguments = jobs / "arguments";
+    skv_srv srv({"-image_magick_exe",
+                 program("printf '%s\\n' \"$@\" END >>'" + arguments + "'\nexec convert \"$@\"\n")});
     srv.get(options());
     srv.get(
         "/cgi/set?1+fileformat:jpeg+rotation:150+rotation_mult:100+rectify_next:+rectify_x1:99+rectify_x2:90"
@@ -139,10 +141,8 @@ TEST_F(SkvSrvRescan, NeverDeliversThePreviousPage) {
 
 TEST_F(SkvSrvRescan, ASetDuringAPreparationCounts) {
     // The program tells that it runs, and goes on when it is told to.
-    std::string started = jobs / "started", go = jobs / "go", program = jobs / "program";
+    std::string started = jobs / "started", go = jobs / "go";
     ASSERT_EQ(::mkfifo(started.c_str(), 0600) | ::mkfifo(go.c_str(), 0600), 0);
-    write_file(program, "#!/bin/sh\necho x >'" + started + "'\nread x <'" + go + "'\nexec convert \"$@\"\n");
-    ::chmod(program.c_str(), 0755);
     auto let_run = [&](int times) {
         for (; times > 0; times--) {
             read_file(started);
@@ -150,7 +150,8 @@ TEST_F(SkvSrvRescan, ASetDuringAPreparationCounts) {
         }
     };
 
-    skv_srv srv({"-image_magick_exe", program});
+    skv_srv srv({"-image_magick_exe",
+                 program("echo x >'" + started + "'\nread x <'" + go + "'\nexec convert \"$@\"\n")});
     srv.get(options());
     std::thread check([&] { EXPECT_EQ(srv.get("/cgi/check?1").status, 200); });
     read_file(started);
@@ -199,10 +200,8 @@ TEST_F(SkvSrvRescan, ReportsWhyThereIsNoImage) {
     EXPECT_FALSE(file_exists(jobs / "image-tmp-file.tif"));
     EXPECT_EQ(srv.get("/cgi/check?1").body, reply); // and goes on trying
 
-    std::string program = jobs / "program"; // the disk is full, say
-    write_file(program, "#!/bin/sh\nfor output; do :; done\necho half >\"${output#tiff64:}\"\nexit 1\n");
-    ::chmod(program.c_str(), 0755);
-    srv.get("/cgi/srv-chopt?pathImageMagickExe=" + program);
+    std::string full_disk = program("for output; do :; done\necho half >\"${output#tiff64:}\"\nexit 1\n");
+    srv.get("/cgi/srv-chopt?pathImageMagickExe=" + full_disk);
     EXPECT_EQ(srv.get("/cgi/image?1").body, failed + "\"\r\n");
     EXPECT_FALSE(file_exists(jobs / "image-tmp-file.tif"));
 

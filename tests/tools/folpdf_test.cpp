@@ -165,6 +165,7 @@ TEST(folpdf, recompresses_pages) {
         const char *name;
         void (*write)(const std::string &, const sample_image &);
         sample_image image;
+        bool has_info = true;
     } const cases[] = {
         {"png", write_png, page},
         {"ppm", write_pnm, page},
@@ -172,11 +173,15 @@ TEST(folpdf, recompresses_pages) {
         {"grey tiff", write_tiff, {.width = 200, .height = 150, .bits = 8}},
         {"jpeg", write_jpeg, page},
         {"bmp", write_bmp, {.width = 200, .height = 150, .bits = 8, .palette = true}},
+        {"bmp without info file", write_bmp, page, false},
         {"g4", write_tiff, {.width = 200, .height = 150, .bits = 1, .compression = 4}},
     };
-    for (const auto &[name, write, image] : cases)
+    for (const auto &[name, write, image, has_info] : cases)
         for (const char *compr : {"yes", "no"}) {
-            tool_result result = job.run({"-compr", compr, "-resample", "150", job.add(name, write, image)});
+            job.add(name, write, image);
+            if (!has_info)
+                std::filesystem::remove(job / "info/" + name);
+            tool_result result = job.run({"-compr", compr, "-resample", "150", name});
             EXPECT_EQ(result.status, 0) << result.output;
             EXPECT_TRUE(result.says("folpdf_compr_call_unix: spawning OK")) << result.output;
             EXPECT_TRUE(is_valid_pdf(job.output));
