@@ -8,7 +8,7 @@ cd "$(dirname "$0")"
 pages=${1:-3}
 ./packages.sh
 cmake -G Ninja -S . -B build >/dev/null
-cmake --build build
+cmake --build build --target programs
 bin=$PWD/build/bin
 book=$PWD/build/sample-book
 rm -rf "$book"

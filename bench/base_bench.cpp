@@ -1,8 +1,8 @@
 // The log's lines a second and the copies' bytes a second, each beside the bare system calls.
-#include "base/copy.h"
-#include "base/file_io.h"
-#include "base/log.h"
-#include "base/misc_io.h"
+#include "base/core/file_io.h"
+#include "base/core/log.h"
+#include "base/files/copy.h"
+#include "base/files/misc_io.h"
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>

@@ -1,5 +1,5 @@
 // Configuration files: pages' info files opened and read per second, single values read per second.
-#include "base/log.h"
+#include "base/core/log.h"
 #include "cfg/ktl_cfg.h"
 #include "cfg/ktl_sym.h"
 

@@ -1,6 +1,6 @@
 // The list of a job with 10,000 pages: what its transactions cost beside those of SQLite on the same disk,
 // and how fast a page is found by its place after a change.
-#include "base/file_list.h"
+#include "base/list-file/file_list.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdio>

@@ -1,6 +1,6 @@
 // An image of 100 MB through a connection of the loopback, against the system's own calls on the same
 // sockets.
-#include "base/tvk_inet.h"
+#include "base/net/tvk_inet.h"
 
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>

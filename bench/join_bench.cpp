@@ -1,6 +1,6 @@
 // A book's pages joined by foltif and folpdf against the same bytes joined by cat, which does nothing but
 // copy.
-#include "base/child.h"
+#include "base/process/child.h"
 #include "test-images/images.h"
 #include "test-support/temp_dir.h"
 

@@ -1,6 +1,6 @@
 // The tokenizer: MB/s of one large text, and small settings files read per second.
-#include "base/tvk_lex.h"
-#include "base/tvk_sym_file.h"
+#include "base/formats/tvk_sym_file.h"
+#include "base/text/tvk_lex.h"
 
 #include <benchmark/benchmark.h>
 #include <filesystem>

@@ -1,5 +1,5 @@
 // The translation catalogue of a whole installation: loading it, and looking its texts up.
-#include "base/lingo.h"
+#include "base/text/lingo.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>

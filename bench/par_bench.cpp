@@ -1,6 +1,6 @@
 // Copies of a scanner's settings, which the viewers make often, and the rules that follow every change.
-#include "base/format.h"
-#include "skv-client/skv_par.h"
+#include "base/core/format.h"
+#include "skv-client/parameters/skv_par.h"
 #include "test-support/temp_dir.h"
 
 #include <benchmark/benchmark.h>

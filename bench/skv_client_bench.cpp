@@ -1,7 +1,7 @@
 // An image of 100 MB from the loopback into a file, by the scanner's client and by curl.
-#include "base/child.h"
-#include "base/tvk_inet.h"
-#include "skv-client/skv.h"
+#include "base/net/tvk_inet.h"
+#include "base/process/child.h"
+#include "skv-client/session/skv.h"
 #include "test-support/temp_dir.h"
 
 #include <benchmark/benchmark.h>

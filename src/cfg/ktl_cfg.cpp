@@ -1,8 +1,8 @@
 #include "cfg/ktl_cfg.h"
 
-#include "base/file_io.h"
-#include "base/log.h"
-#include "base/misc_io.h"
+#include "base/core/file_io.h"
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "cfg/ktl_cfg_text.h"
 
 #include <cstdlib>

@@ -6,8 +6,8 @@
 // thread at a time.
 #pragma once
 
-#include "base/cfg.h"
-#include "base/cstr.h"
+#include "base/core/cstr.h"
+#include "base/formats/cfg.h"
 
 #include <cstdint>
 #include <cstdio>

@@ -1,6 +1,6 @@
 #include "cfg/ktl_cfg.h"
 
-#include "base/log.h"
+#include "base/core/log.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "cfg/ktl_cfg_text.h"
 
-#include "base/lingo.h"
-#include "base/log.h"
+#include "base/core/log.h"
+#include "base/text/lingo.h"
 
 #include <string_view>
 

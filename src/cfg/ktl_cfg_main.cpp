@@ -1,7 +1,7 @@
 #include "cfg/ktl_cfg_tools.h"
 
-#include "base/argv.h"
-#include "base/numbers.h"
+#include "base/core/numbers.h"
+#include "base/process/argv.h"
 
 #include <algorithm>
 #include <cstdarg>

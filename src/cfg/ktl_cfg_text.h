@@ -1,7 +1,7 @@
 // What the reader and the writer of configuration files share.
 #pragma once
 
-#include "base/tvk_lex.h"
+#include "base/text/tvk_lex.h"
 #include "cfg/ktl_cfg.h"
 
 enum : int {

@@ -1,9 +1,9 @@
 #include "cfg/ktl_cfg_tools.h"
 
-#include "base/log.h"
-#include "base/misc_io.h"
-#include "base/path.h"
-#include "base/report.h"
+#include "base/core/log.h"
+#include "base/core/report.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "cfg/ktl_cfg_text.h"
 
-#include "base/ktl_crypt.h"
-#include "base/lex_text.h"
-#include "base/log.h"
-#include "base/numbers.h"
+#include "base/core/log.h"
+#include "base/core/numbers.h"
+#include "base/formats/ktl_crypt.h"
+#include "base/text/lex_text.h"
 
 #include <cinttypes>
 #include <cmath>

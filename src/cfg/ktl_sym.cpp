@@ -1,10 +1,10 @@
 #include "cfg/ktl_sym.h"
 
-#include "base/lingo.h"
-#include "base/log.h"
-#include "base/numbers.h"
-#include "base/path_comp.h"
-#include "base/trans.h"
+#include "base/core/log.h"
+#include "base/core/numbers.h"
+#include "base/files/path_comp.h"
+#include "base/text/lingo.h"
+#include "base/text/trans.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 // $(NAME).
 #pragma once
 
-#include "base/cstr.h"
-#include "base/tvk_info.h"
-#include "base/tvk_lock.h"
-#include "base/tvk_sym_file.h"
+#include "base/core/cstr.h"
+#include "base/core/tvk_info.h"
+#include "base/files/tvk_lock.h"
+#include "base/formats/tvk_sym_file.h"
 
 #include <cstdio>
 #include <memory>

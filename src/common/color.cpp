@@ -1,7 +1,7 @@
 #include "common/color.h"
 
-#include "base/ascii.h"
-#include "base/numbers.h"
+#include "base/core/ascii.h"
+#include "base/core/numbers.h"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 // Colours as plain values.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,9 +1,9 @@
 #include "common/copy_dir.h"
 
-#include "base/file_io.h"
-#include "base/log.h"
-#include "base/misc_io.h"
-#include "base/report.h"
+#include "base/core/file_io.h"
+#include "base/core/log.h"
+#include "base/core/report.h"
+#include "base/files/misc_io.h"
 
 #include <algorithm>
 #include <cerrno>

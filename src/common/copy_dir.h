@@ -1,8 +1,8 @@
 // Whole folders: copying, deleting, pruning empty ones.
 #pragma once
 
-#include "base/copy.h"
-#include "base/cstr.h"
+#include "base/core/cstr.h"
+#include "base/files/copy.h"
 
 enum : unsigned {
     DEL_DIR_WARN = 1, // a folder that cannot be removed is only a warning

@@ -4,7 +4,7 @@
 // run.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <atomic>
 #include <cstdint>

@@ -1,6 +1,6 @@
 #include "common/ktl_env.h"
 
-#include "base/log.h"
+#include "base/core/log.h"
 #include "common/ktl_env_parts.h"
 #include "common/shared_files.h"
 #include "common/ui_port.h"

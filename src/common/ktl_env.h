@@ -8,7 +8,7 @@
 // these calls. The rest is for the main thread.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 #include "cfg/ktl_cfg.h"
 #include "cfg/ktl_sym.h"
 #include "common/color.h"

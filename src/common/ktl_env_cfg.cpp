@@ -1,6 +1,6 @@
 // The main configuration and what is derived from it.
-#include "base/log.h"
-#include "base/misc_io.h"
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "common/ktl_env_parts.h"
 #include "common/modes.h"
 #include "common/option.h"

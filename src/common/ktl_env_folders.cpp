@@ -1,9 +1,9 @@
 // The layout of the folders: where each lies, which are made at the start, and their lines in the log.
-#include "base/dir.h"
-#include "base/format.h"
-#include "base/log.h"
-#include "base/misc_io.h"
-#include "base/path.h"
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
 #include "common/ktl_env_parts.h"
 
 #include <cstdlib>

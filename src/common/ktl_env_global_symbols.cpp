@@ -1,7 +1,7 @@
 // The outside programs, from the file that all users of the machine share.
-#include "base/log.h"
-#include "base/misc_io.h"
-#include "base/path.h"
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
 #include "common/ktl_env_parts.h"
 #include "common/shared_files.h"
 

@@ -1,7 +1,7 @@
 // Views, icons, themes and languages: the user's own beside those of the installation.
-#include "base/log.h"
-#include "base/misc_io.h"
-#include "base/path.h"
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
 #include "common/global_prop.h"
 #include "common/ktl_env_parts.h"
 

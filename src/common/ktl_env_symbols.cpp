@@ -1,5 +1,5 @@
 // The built-in symbols.
-#include "base/host.h"
+#include "base/core/host.h"
 #include "common/global_prop.h"
 #include "common/ktl_env_parts.h"
 #include "common/ktl_home.h"

@@ -2,7 +2,7 @@
 // stays as it is until it is set.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <optional>
 #include <string>

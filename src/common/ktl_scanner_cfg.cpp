@@ -1,9 +1,9 @@
 #include "common/ktl_scanner_cfg.h"
 
-#include "base/format.h"
-#include "base/lingo.h"
-#include "base/misc_io.h"
-#include "base/path.h"
+#include "base/core/format.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
 #include "common/ktl_env.h"
 #include "common/shared_files.h"
 

@@ -1,7 +1,7 @@
 // The scanners that this workstation knows: one small configuration file each, named by the scanner's id.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <string>
 

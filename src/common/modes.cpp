@@ -1,7 +1,7 @@
 #include "common/modes.h"
 
-#include "base/host.h"
-#include "base/log.h"
+#include "base/core/host.h"
+#include "base/core/log.h"
 
 #include <mutex>
 #include <utility>

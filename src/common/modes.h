@@ -2,7 +2,7 @@
 // Any thread may ask.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 #include "cfg/ktl_cfg.h"
 
 #include <string>

@@ -1,9 +1,9 @@
 #include "common/option.h"
 
-#include "base/ascii.h"
-#include "base/file_io.h"
-#include "base/log.h"
-#include "base/misc_io.h"
+#include "base/core/ascii.h"
+#include "base/core/file_io.h"
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
 
 #include <algorithm>
 #include <cstdlib>

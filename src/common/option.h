@@ -3,7 +3,7 @@
 // It is .ktl_options in the home folder, else in /tmp. Whatever cannot be read counts as an empty file.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <string>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "common/shared_files.h"
 
-#include "base/log.h"
+#include "base/core/log.h"
 
 #include <chrono>
 #include <thread>

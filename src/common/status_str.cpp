@@ -1,10 +1,10 @@
 #include "common/status_str.h"
 
-#include "base/ascii.h"
-#include "base/format.h"
-#include "base/lingo.h"
-#include "base/log.h"
-#include "base/report.h"
+#include "base/core/ascii.h"
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "base/core/report.h"
+#include "base/text/lingo.h"
 #include "common/ui_port.h"
 #include "image/tvk_img_check.h"
 

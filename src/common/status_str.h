@@ -2,7 +2,7 @@
 // programs, and the progress of a scan.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <cstdio>
 #include <source_location>

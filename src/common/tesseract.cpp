@@ -1,10 +1,10 @@
 #include "common/tesseract.h"
 
-#include "base/ascii.h"
-#include "base/dir.h"
-#include "base/lingo.h"
-#include "base/log.h"
-#include "base/path.h"
+#include "base/core/ascii.h"
+#include "base/core/log.h"
+#include "base/files/dir.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
 
 #include <algorithm>
 

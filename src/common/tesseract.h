@@ -1,7 +1,7 @@
 // The languages that the OCR program can read: one for each ".traineddata" file in its folder.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <cstdio>
 #include <optional>

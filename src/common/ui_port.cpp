@@ -1,6 +1,6 @@
 #include "common/ui_port.h"
 
-#include "base/log.h"
+#include "base/core/log.h"
 
 #include <cstdio>
 

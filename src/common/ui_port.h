@@ -4,7 +4,7 @@
 // function leaves a line in the log and answers with its default.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 #include "common/color.h"
 
 #include <functional>

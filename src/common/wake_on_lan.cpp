@@ -1,9 +1,9 @@
 #include "common/wake_on_lan.h"
 
-#include "base/file_io.h"
-#include "base/format.h"
-#include "base/log.h"
-#include "base/numbers.h"
+#include "base/core/file_io.h"
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "base/core/numbers.h"
 
 #include <algorithm>
 #include <arpa/inet.h>

@@ -1,7 +1,7 @@
 // Wakes a sleeping scanner by a packet that everybody on its network sees.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <array>
 #include <cstdint>

@@ -1,6 +1,6 @@
 #include "folpdf/folpdf.h"
 
-#include "base/format.h"
+#include "base/core/format.h"
 
 #include <cstdlib>
 #include <ctime>

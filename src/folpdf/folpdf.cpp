@@ -1,8 +1,8 @@
 #include "folpdf/folpdf.h"
 
-#include "base/format.h"
-#include "base/misc_io.h"
-#include "base/numbers.h"
+#include "base/core/format.h"
+#include "base/core/numbers.h"
+#include "base/files/misc_io.h"
 #include "folpdf/handle.h"
 #include "folpdf/srgb_profile.h"
 

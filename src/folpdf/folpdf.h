@@ -5,7 +5,7 @@
 // than it can count and a missing writer throw except_t; the document is then worth nothing.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 #include "folpdf/meta.h"
 #include "folpdf/obuffer.h"
 #include "image/tvk_bmp.h"

@@ -1,7 +1,7 @@
 // The errors of this library, all of group 1.
 #pragma once
 
-#include "base/except.h"
+#include "base/core/except.h"
 
 #include <source_location>
 

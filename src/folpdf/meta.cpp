@@ -1,8 +1,8 @@
 #include "folpdf/meta.h"
 
-#include "base/format.h"
-#include "base/meta_data.h"
-#include "base/tvk_text.h"
+#include "base/core/format.h"
+#include "base/text/meta_data.h"
+#include "base/text/tvk_text.h"
 
 #include <cstdarg>
 #include <cstdio>

@@ -2,7 +2,7 @@
 // dictionary, as an XMP packet, or both.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 #include "folpdf/obuffer.h"
 
 #include <ctime>

@@ -1,6 +1,6 @@
 #include "folpdf/tvk_tiff2jpeg.h"
 
-#include "base/atomic_file.h"
+#include "base/files/atomic_file.h"
 #include "folpdf/tiff_rows.h"
 #include "image/tvk_img_check.h"
 

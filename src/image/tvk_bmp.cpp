@@ -1,7 +1,7 @@
 #include "image/tvk_bmp.h"
 
-#include "base/log.h"
-#include "base/misc_io.h"
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 // BMP files, read and written by the line.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <cstdint>
 #include <cstdio>

@@ -1,7 +1,7 @@
 #include "image/tvk_img.h"
 
-#include "base/log.h"
-#include "base/report.h"
+#include "base/core/log.h"
+#include "base/core/report.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,11 +1,12 @@
 #include "image/tvk_img_check.h"
 
-#include "base/file_io.h"
-#include "base/log.h"
-#include "base/misc_io.h"
-#include "base/numbers.h"
-#include "base/report.h"
-#include "base/tvk_text.h"
+#include "base/core/file_io.h"
+#include "base/core/hex_dump.h"
+#include "base/core/log.h"
+#include "base/core/numbers.h"
+#include "base/core/report.h"
+#include "base/files/misc_io.h"
+#include "base/text/tvk_text.h"
 #include "image/tvk_bmp.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 // Tells image formats by the first bytes of a file, and sizes by its header.
 #pragma once
 
-#include "base/cstr.h"
+#include "base/core/cstr.h"
 
 #include <cstdio>
 #include <memory>

@@ -1,7 +1,7 @@
 #include "image/tvk_stretch.h"
 
-#include "base/log.h"
-#include "base/tvk_time.h"
+#include "base/core/log.h"
+#include "base/core/tvk_time.h"
 
 #include <algorithm>
 #include <vector>

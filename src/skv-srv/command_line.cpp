@@ -1,6 +1,6 @@
 #include "command_line.h"
 
-#include "base/numbers.h"
+#include "base/core/numbers.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,9 +1,9 @@
 #include "http.h"
 
-#include "base/format.h"
-#include "base/min_lex.h"
-#include "base/misc_io.h"
-#include "base/numbers.h"
+#include "base/core/format.h"
+#include "base/core/numbers.h"
+#include "base/files/misc_io.h"
+#include "base/text/min_lex.h"
 #include "trace.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 // Every connection has a thread of its own, so a handler may take its time.
 #pragma once
 
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 
 #include <cstdint>
 #include <ctime>

@@ -1,9 +1,9 @@
 #include "image_prepare.h"
 
-#include "base/ascii.h"
-#include "base/child.h"
-#include "base/format.h"
-#include "base/tvk_text.h"
+#include "base/core/ascii.h"
+#include "base/core/format.h"
+#include "base/process/child.h"
+#include "base/text/tvk_text.h"
 #include "trace.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "options.h"
 
-#include "base/min_lex.h"
+#include "base/text/min_lex.h"
 #include "image_prepare.h"
 #include "pages.h"
 #include "session.h"

@@ -1,7 +1,7 @@
 #include "pages.h"
 
-#include "base/child.h"
-#include "base/meta_data.h"
+#include "base/process/child.h"
+#include "base/text/meta_data.h"
 #include "session.h"
 #include "state.h"
 #include "trace.h"

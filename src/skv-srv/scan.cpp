@@ -1,7 +1,7 @@
 #include "scan.h"
 
-#include "base/format.h"
-#include "base/min_lex.h"
+#include "base/core/format.h"
+#include "base/text/min_lex.h"
 #include "image/tvk_img_check.h"
 #include "image_prepare.h"
 #include "session.h"

@@ -1,7 +1,7 @@
 #include "session.h"
 
-#include "base/format.h"
-#include "base/min_lex.h"
+#include "base/core/format.h"
+#include "base/text/min_lex.h"
 #include "state.h"
 #include "trace.h"
 

@@ -1,7 +1,7 @@
 #include "settings.h"
 
-#include "base/min_lex.h"
-#include "base/numbers.h"
+#include "base/core/numbers.h"
+#include "base/text/min_lex.h"
 #include "session.h"
 #include "state.h"
 #include "trace.h"

@@ -1,8 +1,8 @@
 #include "trace.h"
 
-#include "base/file_io.h"
-#include "base/format.h"
-#include "base/tvk_time.h"
+#include "base/core/file_io.h"
+#include "base/core/format.h"
+#include "base/core/tvk_time.h"
 
 #include <climits>
 #include <cstdarg>

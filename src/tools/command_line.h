@@ -1,7 +1,7 @@
 // Command lines of the tools: single-letter options, and words that come from a file.
 #pragma once
 
-#include "base/argv.h"
+#include "base/process/argv.h"
 
 #include <string>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 #include "cfg/ktl_cfg.h"
 #include "test-support/killed_writer.h"
 #include "test-support/temp_dir.h"

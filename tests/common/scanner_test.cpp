@@ -1,4 +1,4 @@
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 #include "common/ktl_scanner_cfg.h"
 #include "common/wake_on_lan.h"
 #include "test-support/temp_dir.h"

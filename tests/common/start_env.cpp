@@ -5,7 +5,7 @@
 //   ID:VALUE      sets a text of the main configuration
 //   save          first of all: saves what it is asked to save as $HOME/saved.log
 //   hold          says "holding" and stays until it is ended
-#include "base/log.h"
+#include "base/core/log.h"
 #include "common/ktl_read_env.h"
 #include "common/ui_port.h"
 

@@ -1,4 +1,4 @@
-#include "base/lingo.h"
+#include "base/text/lingo.h"
 #include "common/color.h"
 #include "common/status_str.h"
 #include "common/tesseract.h"

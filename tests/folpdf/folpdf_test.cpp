@@ -1,8 +1,8 @@
 #include "folpdf/folpdf.h"
 
-#include "base/except.h"
-#include "base/file_io.h"
-#include "base/format.h"
+#include "base/core/except.h"
+#include "base/core/file_io.h"
+#include "base/core/format.h"
 #include "folpdf/srgb_profile.h"
 #include "test-support/pdf_pages.h"
 

@@ -1,6 +1,6 @@
 #include "folpdf/obuffer.h"
 
-#include "base/except.h"
+#include "base/core/except.h"
 
 #include <gtest/gtest.h>
 

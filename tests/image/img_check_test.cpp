@@ -1,7 +1,7 @@
 // Telling image files apart, and their sizes, whatever their names say and however damaged they are.
 #include "image/tvk_img_check.h"
 
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 #include "test-images/images.h"
 #include "test-support/temp_dir.h"
 

@@ -1,4 +1,4 @@
-#include "base/child.h"
+#include "base/process/child.h"
 #include "test-support/skv_srv.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "test-support/comma_locale.h"
 
-#include "base/child.h"
+#include "base/process/child.h"
 
 #include <clocale>
 #include <cstdlib>

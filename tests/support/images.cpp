@@ -1,6 +1,6 @@
 #include "test-images/images.h"
 
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,6 +1,6 @@
 #include "test-support/killed_writer.h"
 
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 
 #include <csignal>
 #include <fcntl.h>

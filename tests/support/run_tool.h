@@ -1,7 +1,7 @@
 // Runs a program of this project as its users do.
 #pragma once
 
-#include "base/child.h"
+#include "base/process/child.h"
 
 #include <cstdlib>
 #include <string>

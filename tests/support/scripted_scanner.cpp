@@ -1,7 +1,7 @@
 #include "test-support/scripted_scanner.h"
 
-#include "base/ascii.h"
-#include "base/numbers.h"
+#include "base/core/ascii.h"
+#include "base/core/numbers.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 // off.
 #pragma once
 
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 
 #include <chrono>
 #include <condition_variable>

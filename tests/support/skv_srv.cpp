@@ -1,6 +1,6 @@
 #include "test-support/skv_srv.h"
 
-#include "base/numbers.h"
+#include "base/core/numbers.h"
 
 #include <algorithm>
 #include <arpa/inet.h>

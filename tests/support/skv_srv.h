@@ -2,7 +2,7 @@
 // talks to a scanner. A test target that uses it names skv-srv under PROGRAMS.
 #pragma once
 
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 #include "test-support/temp_dir.h"
 
 #include <condition_variable>

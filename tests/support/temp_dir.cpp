@@ -1,6 +1,6 @@
 #include "test-support/temp_dir.h"
 
-#include "base/file_io.h"
+#include "base/core/file_io.h"
 
 #include <arpa/inet.h>
 #include <cstdlib>

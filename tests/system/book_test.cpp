@@ -1,6 +1,6 @@
 // The road of a page: from the scanner through the scan engine into a book.
 #include "image/tvk_img_check.h"
-#include "skv-client/skv_scan.h"
+#include "skv-client/scan/skv_scan.h"
 #include "test-images/images.h"
 #include "test-support/pdf_pages.h"
 #include "test-support/run_tool.h"

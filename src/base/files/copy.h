@@ -1,0 +1,28 @@
+// Copies of files. A destination holds the whole copy or what it held before.
+#pragma once
+
+#include "base/core/cstr.h"
+
+#include <string_view>
+#include <sys/types.h>
+
+enum : int {
+    COPY_APPEND = 1,
+    COPY_KEEP_EXISTING = 2,
+    COPY_SHARED = 4, // for all accounts: 0664 less the umask, where other copies are for their owner only
+    COPY_LAZY = 8    // the system writes it to disk in its own time, so a power cut soon after may lose it
+};
+
+// 0; -1 when a file cannot be opened, or a file would be appended to itself; 1 when reading or writing fails.
+[[nodiscard]] int tvk_copy_file(cstr src, cstr dst, int flags);
+// 0, or 1.
+[[nodiscard]] int tvk_copy_mem_to_file(std::string_view data, cstr path, int flags);
+
+namespace ktl {
+
+// Copies everything from the current place of `in` to that of `out`, in the kernel where it can.
+[[nodiscard]] bool copy_fd(int in, int out);
+// The same for `size` bytes from `offset` on; the place of `in` stays. False also when it ends before.
+[[nodiscard]] bool copy_fd_range(int in, off_t offset, off_t size, int out);
+
+} // namespace ktl

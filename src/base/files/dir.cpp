@@ -1,0 +1,138 @@
+#include "base/files/dir.h"
+
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <string_view>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+enum : int {
+    CRE_DIR_NO_SERVER = 1,
+    CRE_DIR_NO_SERVER_END = 2,
+    CRE_DIR_NO_SHARE = 3,
+    CRE_DIR_FAILED = 8,
+    CRE_DIR_NO_WRITE_ACCESS = 10
+};
+
+// A path that starts with two separators names a server and a share, which only exist together.
+int check_network_path(std::string_view path) {
+    std::size_t server_end = path.find_first_of(ktl::path_separators, 2);
+    if (path.size() == 2 || server_end == 2)
+        return CRE_DIR_NO_SERVER;
+    if (server_end == std::string_view::npos)
+        return CRE_DIR_NO_SERVER_END;
+    if (server_end + 1 == path.size() || ktl::is_path_separator(path[server_end + 1]))
+        return CRE_DIR_NO_SHARE;
+    return 0;
+}
+
+// Takes the next name off the path; empty at its end.
+std::string_view next_name(std::string_view &path) {
+    std::string_view name;
+    do {
+        path.remove_prefix(std::min(path.find_first_not_of(ktl::path_separators), path.size()));
+        name = path.substr(0, path.find_first_of(ktl::path_separators));
+        path.remove_prefix(name.size());
+    } while (name == ".");
+    return name;
+}
+
+// Makes one folder below `parent`, which is there; no parent is the place where the path starts.
+int make_level(const std::string &parent, const std::string &level) {
+    LogPrint(1, "cre_dir dir buf >%s< check existence\n", level.c_str());
+    if (tvk_access(level, F_OK) == 0) {
+        if (tvk_access(level, W_OK) != 0)
+            LogPrint(1, "cre_dir dir     ->%s<- INFO 10 no write access\n", level.c_str());
+        if (tvk_access(level, R_OK) != 0)
+            LogPrint(1, "cre_dir dir     ->%s<- INFO 11 no read  access\n", level.c_str());
+    } else if (!parent.empty() && tvk_access(parent, W_OK) != 0) {
+        LogPrint(1, "cre_dir dir     ->%s<- ERROR 9.%d no write access\n", parent.c_str(),
+                 ktl::is_path_separator(parent.back()) ? 1 : 2);
+        return CRE_DIR_NO_WRITE_ACCESS;
+    } else {
+        // May fail because another program was faster. What counts is that the folder is there.
+        tvk_mkdir(level, 0774);
+    }
+    struct stat status {};
+    if (tvk_stat(level, status) != 0 || !S_ISDIR(status.st_mode)) {
+        LogPrint(1, "cre_dir dir: ERROR 8 (UNIX)\n");
+        return CRE_DIR_FAILED;
+    }
+    return 0;
+}
+
+} // namespace
+
+int cre_dir(cstr base, cstr path) {
+    if (path.empty()) {
+        LogPrint(1, "cre_dir dir: dir null %s\n", path.none() ? "ptr" : "len");
+        return 0;
+    }
+    std::string_view rest = path.view();
+    std::string level;
+    std::string parent;
+    if (!base.empty()) {
+        LogPrint(1, "cre_dir dir: dir >%s<:>%s<\n", base.c_str(), path.c_str());
+        level = base.str();
+        if (!ktl::is_path_separator(level.back()))
+            level += '/';
+        parent = level;
+        LogPrint(1, "cre_dir dir: wd  >%s<\n", level.c_str());
+    } else {
+        LogPrint(1, "cre_dir dir: dir >%s<\n", path.c_str());
+        std::size_t start = ktl::is_path_separator(rest[0]) ? 1 : 0;
+        if (rest.size() > 1 && ktl::is_path_separator(rest[0]) && ktl::is_path_separator(rest[1])) {
+            if (int error = check_network_path(rest)) {
+                LogPrint(1, "cre_dir dir: ERROR %d >%s<\n", error, path.c_str());
+                return error;
+            }
+            start = rest.find_first_of(ktl::path_separators, 2) + 1;
+        } else if (rest.size() > 1 && rest[1] == ':'
+                   && (rest.size() == 2 || ktl::is_path_separator(rest[2]))) {
+            start = std::min<std::size_t>(rest.size(), 3);
+        }
+        level = rest.substr(0, start);
+        rest.remove_prefix(start);
+    }
+
+    for (std::string_view name = next_name(rest); !name.empty(); name = next_name(rest)) {
+        if (!level.empty() && !ktl::is_path_separator(level.back()))
+            level += '/';
+        level += name;
+        if (int error = make_level(parent, level))
+            return error;
+        parent = level;
+    }
+    LogPrint(1, "cre_dir dir: exit OK\n");
+    return 0;
+}
+
+std::optional<std::vector<std::string>> dir_list(cstr dir, cstr suffix) {
+    std::vector<std::string> names;
+    std::error_code error;
+    std::filesystem::directory_iterator entry(dir.c_str(), error), end;
+    for (; !error && entry != end; entry.increment(error)) {
+        std::string name = entry->path().filename().string();
+        if (name.ends_with(suffix.view()))
+            names.push_back(std::move(name));
+    }
+    if (error) {
+        LogPrint(1, "dir_list entry  exit(1) %d ->%s<-\n", error.value(), dir.c_str());
+        return std::nullopt;
+    }
+    return names;
+}
+
+int if_files_in_dir(cstr dir) {
+    std::error_code error;
+    std::filesystem::directory_iterator entry(dir.c_str(), error);
+    if (error)
+        LogPrint(1, "if_files_in_dir exit(1) %d ->%s<-\n", error.value(), dir.c_str());
+    return !error && entry != std::filesystem::directory_iterator();
+}

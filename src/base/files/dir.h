@@ -1,0 +1,18 @@
+// Folders: making them and listing what they hold.
+#pragma once
+
+#include "base/core/cstr.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+// Makes a folder, relative to `base` when given, with every missing one above it. 0, also when it is there
+// already; else the code of what went wrong, which is logged.
+[[nodiscard]] int cre_dir(cstr base, cstr path);
+
+// The names in a folder, of files and folders alike, that end with the suffix. Nothing, with a log line, when
+// it cannot be read.
+std::optional<std::vector<std::string>> dir_list(cstr dir, cstr suffix = nullptr);
+// 1 when anything is in the folder.
+int if_files_in_dir(cstr dir);

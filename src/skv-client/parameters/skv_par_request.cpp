@@ -1,0 +1,302 @@
+#include "base/core/ascii.h"
+#include "base/core/log.h"
+#include "base/text/lex_text.h"
+#include "skv-client/parameters/skv_par.h"
+#include "skv-client/session/skv_request.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::size_t longest_item = 127;
+
+skv_call_t par_call(const tvk_skv_t &s, const char *name, int function, const char *resource,
+                    const std::string &argument) {
+    return {.name = name,
+            .function = function,
+            .checks = {SKV_NEEDS_HOST, SKV_NEEDS_ID, SKV_NEEDS_NO_STOP},
+            .path = std::string("/cgi/") + resource + skv_back(s) + '?',
+            .after_id = '+' + argument};
+}
+
+// These need the session's lock.
+
+int set_locked(tvk_skv_t &s, const char *name, int function, const std::string &str, bool record) {
+    skv_call_t call = par_call(s, name, function, "set", str);
+    if (record)
+        call.script = "set \"" + lex_esc_str(str) + '"';
+    return skv_perform(s, call);
+}
+
+// Asks for settings and hands out the first line of the answer, if there is one.
+int get_locked(tvk_skv_t &s, const char *name, int function, const std::string &names,
+               std::optional<std::string> &line, const std::string &script = {}) {
+    line.reset();
+    skv_call_t call = par_call(s, name, function, "get", names);
+    call.script = script;
+    call.on_line = [&](const std::string &text) {
+        LogPrint(1, "%s: ->%s<-\n", name, text.c_str());
+        line = text;
+        return int{SKV_LAST_LINE};
+    };
+    return skv_perform(s, call);
+}
+
+int refresh_locked(tvk_skv_t &s, skv_par_t &set, cstr name, unsigned modes) {
+    std::optional<std::string> line;
+    int result = get_locked(s, "skv_par_refresh", SKV_FUNCTION_PAR_REFRESH, name.str(), line);
+    if (!line)
+        return result;
+    if (skv_par_entry_t *entry = skv_par_get_entry(&set, name))
+        skv_par_entry_parse(*entry, *line, modes);
+    else
+        skv_par_add_entry_from_str(&set, *line, modes);
+    return result;
+}
+
+// The resolution is a list in one mode and a range in the other, and the scanner describes only the current
+// one. Asks for both, and leaves the scanner as it was.
+void check_dpi_mode(tvk_skv_t &s, skv_par_t &set, unsigned modes) {
+    const skv_par_entry_t *dpi_mode = skv_par_get_entry(&set, "dpi_mode");
+    const skv_par_entry_t *dpi = skv_par_get_entry(&set, "dpi");
+    if (!dpi_mode || !dpi) {
+        LogPrint(1, "skv_par_check_dpi_mode: WARNING no setting %s\n", dpi_mode ? "dpi" : "dpi_mode");
+        return;
+    }
+    auto send = [&](const std::string &item) {
+        set_locked(s, "skv_par_set", SKV_FUNCTION_PAR_SET, item, false);
+    };
+    std::string old_mode = dpi_mode->par, old_dpi = dpi->par;
+    for (const char *mode : {"flexible", "fixed"}) {
+        if (skv_par_entry_enum_exist(dpi_mode, mode)) {
+            send(std::string("dpi_mode:") + mode);
+            refresh_locked(s, set, "dpi", modes);
+        }
+    }
+    skv_par_set_par(&set, "dpi_mode", old_mode);
+    send("dpi_mode:" + old_mode);
+    skv_par_set_par(&set, "dpi", old_dpi);
+    send("dpi:" + old_dpi);
+}
+
+struct par_list_t {
+    const char *name; // for the scanner
+    const char *script;
+    unsigned modes;
+};
+constexpr par_list_t settings{"settings", "", 1}, image_settings{"image_settings", "image_", 2},
+    debug{"debug", "debug_", 3};
+
+int get_all_locked(tvk_skv_t &s, std::shared_ptr<skv_par_t> &out, const par_list_t &list, int check_par,
+                   const std::string &script = {}) {
+    out = nullptr;
+    auto set = std::make_shared<skv_par_t>();
+    set->modes = list.modes;
+    set->check_par = check_par;
+    set->host = skv_get_host(&s);
+    set->proxy = skv_get_proxy(&s);
+    skv_call_t call = par_call(s, "skv_par_get_all_common", SKV_FUNCTION_GET_ALL, "get", list.name);
+    call.script = script;
+    call.on_line = [&](const std::string &line) {
+        LogPrint(1, "skv_par_get_all_common: ->%s<-\n", line.c_str());
+        return skv_par_add_entry_from_str(set.get(), line, list.modes);
+    };
+    if (int error = skv_perform(s, call))
+        return error;
+    check_dpi_mode(s, *set, list.modes);
+    // That the scanner refuses a resolution is no reason to do without its settings; a broken connection and
+    // a forgotten session are.
+    if (s.err && (s.err_typ == SKV_TYP_CLIENT || s.err == SKV_ERR_SESSION_ID))
+        return s.err;
+    out = std::move(set);
+    return 0;
+}
+
+int get_all(tvk_skv_t *s, const char *name, const par_list_t &list, std::shared_ptr<skv_par_t> &set,
+            int check_par) {
+    int result = skv_locked_reopen(s, name, [&] {
+        return get_all_locked(*s, set, list, check_par, std::string("get_") + list.script + "all");
+    });
+    if (result == 0 && check_par)
+        skv_par_check(set.get(), 0);
+    return result;
+}
+
+int get_str_all(tvk_skv_t *s, const char *name, const par_list_t &list, std::string &out) {
+    return skv_locked_reopen(s, name, [&] {
+        out.clear();
+        skv_call_t call =
+            par_call(*s, "skv_par_get_str_all_common", SKV_FUNCTION_PAR_GET_STR_ALL, "get", list.name);
+        call.script = std::string("get_str_") + list.script + "all";
+        call.on_line = [&](std::string_view line) {
+            auto skip_blanks = [&] {
+                while (!line.empty() && ktl::is_space(line.front()))
+                    line.remove_prefix(1);
+            };
+            skip_blanks();
+            std::string_view item = line.substr(0, line.find(':'));
+            line.remove_prefix(std::min(item.size() + 1, line.size()));
+            skip_blanks();
+            std::string_view value = line.substr(0, line.find_first_of(" \t\r\n\v\f"));
+            if (item.empty() || value.empty()) {
+                LogPrint(1, "skv_par_get_str_all_common: ERROR get parameter\n");
+                return int{SKV_API_ERR_GET_PAR};
+            }
+            skv_par_str_append(out, item, value);
+            return 0;
+        };
+        return skv_perform(*s, call);
+    });
+}
+
+// Why a single setting cannot be asked for or sent; 0 when it can.
+int check_entry(const skv_par_entry_t *entry, const char *caller) {
+    int error = 0;
+    const char *text = nullptr;
+    if (!entry || !entry->skv_par) {
+        text = entry ? "null ptr(2)" : "null ptr(1)";
+        error = SKV_PAR_ERR_NULL;
+    } else if (!entry->skv_par->host || !entry->skv_par->skv) {
+        text = entry->skv_par->host ? "no skv" : "no host";
+        error = SKV_API_ERR_NO_ADDR;
+    }
+    if (error)
+        LogPrint(1, "%s: %s\n", caller, text);
+    return error;
+}
+
+} // namespace
+
+int skv_par_set(tvk_skv_t *s, cstr str) {
+    return skv_locked_reopen(s, "skv_par_set", [&] {
+        return set_locked(*s, "skv_par_set", SKV_FUNCTION_PAR_SET, str.str(), true);
+    });
+}
+
+int skv_par_set_single(tvk_skv_t *s, cstr str) {
+    if (!s)
+        return SKV_API_ERR_NULL_POINTER;
+    for (const std::string &item : skv_par_str_split(str.view())) {
+        if (item.empty())
+            continue;
+        dbg_printf("set >%s<\n", item.c_str());
+        int result = skv_par_set(s, item);
+        if (result == SKV_API_ERR_LOCK_FAILED)
+            return result;
+        if (result)
+            LogPrint(1, "ERROR %d skv_par_set failed >%s<\n%s\n", result, item.c_str(),
+                     skv_build_status_text(s, "_skv_par_set_single").c_str());
+    }
+    return 0;
+}
+
+int skv_par_set_ext(tvk_skv_t *s, cstr name, cstr value) {
+    if (!s || name.none() || value.none()) {
+        if (s)
+            LogPrint(1, "skv_par_set_ext: ERROR %s null pointer\n", name.none() ? "set" : "par");
+        return SKV_API_ERR_NULL_POINTER;
+    }
+    std::string item = name.str() + ':' + value.c_str();
+    if (item.size() > longest_item) {
+        LogPrint(1, "skv_par_set_ext: ERROR par+set to long\n");
+        return SKV_API_ERR_SET_PAR_TO_LONG;
+    }
+    return skv_par_set(s, item);
+}
+
+int skv_par_get(tvk_skv_t *s, cstr names, std::optional<std::string> &out) {
+    out.reset();
+    return skv_locked_reopen(s, "skv_par_get", [&] {
+        return get_locked(*s, "skv_par_get", SKV_FUNCTION_PAR_GET, names.str(), out, "get " + names.str());
+    });
+}
+
+int skv_par_get_str_all(tvk_skv_t *s, std::string &out) {
+    return get_str_all(s, "skv_par_get_str_all", settings, out);
+}
+
+int skv_par_get_str_image_all(tvk_skv_t *s, std::string &out) {
+    return get_str_all(s, "skv_par_get_str_image_all", image_settings, out);
+}
+
+int skv_par_get_str_debug_all(tvk_skv_t *s, std::string &out) {
+    return get_str_all(s, "skv_par_get_str_debug_all", debug, out);
+}
+
+int skv_par_refresh(tvk_skv_t *s, skv_par_t *set, cstr name, unsigned modes) {
+    if (!set) {
+        LogPrint(1, "skv_par_refresh: skv_par null pointer\n");
+        return SKV_API_ERR_NULL_POINTER;
+    }
+    return skv_locked_reopen(s, "skv_par_refresh", [&] { return refresh_locked(*s, *set, name, modes); });
+}
+
+int skv_par_entry_refresh(skv_par_entry_t *entry) {
+    if (int error = check_entry(entry, "skv_par_entry_refresh"))
+        return error;
+    std::shared_ptr<tvk_skv_t> s = entry->skv_par->skv;
+    return skv_locked_reopen(s.get(), "skv_par_entry_refresh", [&] {
+        std::optional<std::string> line;
+        int result =
+            get_locked(*s, "skv_par_entry_refresh", SKV_FUNCTION_PAR_ENTRY_REFRESH, entry->set, line);
+        if (line)
+            skv_par_entry_parse(*entry, *line, entry->modes);
+        return result;
+    });
+}
+
+int skv_par_entry_emit(skv_par_entry_t *entry) {
+    if (int error = check_entry(entry, "skv_par_entry_emit"))
+        return error;
+    std::shared_ptr<tvk_skv_t> s = entry->skv_par->skv;
+    return skv_locked_reopen(s.get(), "skv_par_entry_emit", [&] {
+        return set_locked(*s, "skv_par_entry_emit", SKV_FUNCTION_PAR_ENTRY_EMIT,
+                          entry->set + ':' + entry->par, false);
+    });
+}
+
+int skv_par_get_all(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check_par) {
+    return get_all(s, "skv_par_get_all", settings, set, check_par);
+}
+
+int skv_par_get_image_all(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check_par) {
+    return get_all(s, "skv_par_get_image_all", image_settings, set, check_par);
+}
+
+int skv_par_get_debug_all(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check_par) {
+    return get_all(s, "skv_par_get_debug_all", debug, set, check_par);
+}
+
+int skv_par_get_all_ext(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check_par) {
+    set = nullptr;
+    const skv_call_t call{
+        .name = "skv_par_get_all_ext",
+        .checks = {{{skv_check_t::host, SKV_API_ERR_NO_ADDR, "ERROR no host"},
+                    {skv_check_t::id, SKV_API_ERR_NO_SESSION_ID, "ERROR no session id"},
+                    {skv_check_t::no_stop, SKV_API_ERR_INTERUPTED, "WARNING request stopped"}}}};
+    int result = skv_locked_reopen(s, call.name, [&] {
+        if (int error = skv_check_needs(*s, call))
+            return error;
+        skv_script_record(s, "SKV_SCRIPT: get_ext_all\n");
+        std::shared_ptr<skv_par_t> image;
+        get_all_locked(*s, image, image_settings, 0); // not every scanner has them
+        if (int error = get_all_locked(*s, set, settings, 0)) {
+            skv_script_record(s, "SKV_SCRIPT: get_ext_all exit(%d)\n", error);
+            return error;
+        }
+        if (image)
+            skv_par_merge(set.get(), image.get());
+        return 0;
+    });
+    if (result)
+        return result;
+    set->skv = s->shared_from_this();
+    set->home = s->home;
+    set->par_check_file = s->par_check_file;
+    skv_par_set_active_mode(set.get(), 1);
+    skv_par_check_parse_main(set.get()); // its rules may talk to the scanner, which takes the session's lock
+    set->check_par = check_par;
+    if (check_par)
+        skv_par_check(set.get(), 0);
+    return 0;
+}

@@ -1,0 +1,169 @@
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "image/tvk_img_check.h"
+#include "skv-client/parameters/skv_par.h"
+#include "skv-client/scan/skv_scan_run.h"
+
+namespace {
+
+// A kind of file that the scanner delivers. The status and the callback after the transfer have the next
+// numbers.
+struct kind_t {
+    int status_before;
+    int callback_before;
+    const char *extension;
+    unsigned dir_flag;
+    int (*fetch)(tvk_skv_t *s, cstr file);
+};
+constexpr kind_t IMAGE = {10, SKV_BEFORE_IMAGE_FUNC, ".image", 0x1, skv_image_to_file};
+constexpr kind_t PREVIEW = {8, SKV_BEFORE_PREVIEW_FUNC, ".preview", 0x2, skv_preview_to_file};
+constexpr kind_t THUMBNAIL = {6, SKV_BEFORE_THUMBNAIL_FUNC, ".thumbnail", 0x4, skv_preview_to_file};
+constexpr kind_t PDF_FILE = {10, SKV_BEFORE_SPECIAL_FUNC, ".pdf", 0x10, skv_image_to_file};
+
+// Fetches into `file`. `figures` is called with the file complete and handed over.
+int transfer(tvk_skv_scan_t &scan, const kind_t &kind, std::string &file, std::int64_t &size,
+             const std::function<void()> &figures) {
+    tvk_skv_t &skv = *scan.skv;
+    skv_scan_call(scan, SKV_STATUS_FUNC, kind.status_before);
+    file = skv_scan_new_file(scan, kind.extension, kind.dir_flag);
+    skv_scan_call(scan, kind.callback_before);
+    const int code = kind.fetch(&skv, file);
+    const bool truncated = code == SKV_API_ERR_TIFF_TRUNCATED || code == SKV_API_ERR_JPEG_TRUNCATED;
+    if (code && !truncated) {
+        tvk_unlink(file);
+        return code;
+    }
+    scan.format = scan.pdf_file ? IMG_TYPE_PDF : skv.imgType;
+    const bool preview = kind.fetch == skv_preview_to_file;
+    size = preview ? skv.preview_size : skv.image_size;
+    if (const int refused = skv_scan_call(scan, kind.callback_before + 1))
+        return skv_scan_own_error(scan, preview ? SKV_API_ERR_INTERUPTED : refused);
+    skv_scan_call(scan, SKV_STATUS_FUNC, kind.status_before + 1);
+    figures();
+    if (truncated) { // the callbacks may have asked the scanner something else
+        skv.err_typ = skv.status_typ = SKV_TYP_WARNING;
+        skv.err = code;
+    }
+    return code;
+}
+
+int fetch_image(tvk_skv_scan_t &scan) {
+    return transfer(scan, IMAGE, scan.tmp_image, scan.image_size, [&] {
+        scan.image_width = scan.skv->image_w;
+        scan.image_height = scan.skv->image_h;
+    });
+}
+
+int fetch_pdf(tvk_skv_scan_t &scan) {
+    std::int64_t size; // the figures stay those of the image
+    return transfer(scan, PDF_FILE, scan.tmp_special, size, [] {});
+}
+
+int check_preview(tvk_skv_scan_t &scan) {
+    const tvk_skv_t &skv = *scan.skv;
+    skv_scan_call(scan, SKV_STATUS_FUNC, 19);
+    if (const int code = skv_check_preview(scan.skv.get())) {
+        LogPrint(1, "_skv_scan_check_preview: ERROR %d\n", code);
+        return code;
+    }
+    scan.preview_width = skv.preview_w;
+    scan.preview_height = skv.preview_h;
+    scan.preview_dpi = skv.preview_dpi;
+    scan.preview_ppi = skv.preview_ppi;
+    skv_scan_call(scan, SKV_AFTER_CHECK_PREVIEW_FUNC);
+    return 0;
+}
+
+int fetch_preview(tvk_skv_scan_t &scan) {
+    return transfer(scan, PREVIEW, scan.tmp_preview, scan.preview_size, [&] {
+        scan.preview_width = scan.skv->preview_w;
+        scan.preview_height = scan.skv->preview_h;
+    });
+}
+
+int fetch_thumbnail(tvk_skv_scan_t &scan) {
+    const tvk_skv_t &skv = *scan.skv;
+    skv_scan_call(scan, SKV_STATUS_FUNC, 18);
+    if (const int code = skv_check_preview(scan.skv.get()))
+        LogPrint(1, "_skv_scan_get_thumbnail: ERROR %d\n", code);
+    scan.thumbnail_width = skv.preview_w;
+    scan.thumbnail_height = skv.preview_h;
+    scan.thumbnail_dpi = skv.preview_dpi;
+    scan.thumbnail_ppi = skv.preview_ppi;
+    skv_scan_call(scan, SKV_AFTER_CHECK_THUMBNAIL_FUNC);
+    return transfer(scan, THUMBNAIL, scan.tmp_thumbnail, scan.thumbnail_size, [] {});
+}
+
+} // namespace
+
+std::string skv_scan_new_file(const tvk_skv_scan_t &scan, const char *extension, unsigned dir_flag) {
+    const std::string name =
+        ktl::format("%s%05d%s", scan.tmp_prefix.value_or("").c_str(), scan.image_nr, extension);
+    const auto &dir = scan.capture_dir && scan.capture_dir_flags & dir_flag ? scan.capture_dir : scan.tmp_dir;
+    const std::string path = dir ? gen_path({dir, name}) : name;
+    tvk_unlink(path);
+    return path;
+}
+
+int skv_scan_check_image(tvk_skv_scan_t &scan) {
+    const tvk_skv_t &skv = *scan.skv;
+    skv_scan_call(scan, SKV_STATUS_FUNC, 20);
+    if (const int code = skv_check_image(scan.skv.get())) {
+        LogPrint(1, "_skv_scan_check_image: ERROR %d\n", code);
+        return code;
+    }
+    scan.image_width = skv.image_w;
+    scan.image_height = skv.image_h;
+    scan.image_dpi = skv.image_dpi;
+    scan.image_ppi = skv.image_ppi;
+    skv_scan_call(scan, SKV_AFTER_CHECK_IMAGE_FUNC);
+    return 0;
+}
+
+void skv_scan_fetch(tvk_skv_scan_t &scan) {
+    const unsigned mode = scan.mode;
+    const tvk_skv_t &skv = *scan.skv;
+    const auto step = [&](const char *name, int (*function)(tvk_skv_scan_t &)) {
+        skv_scan_step(scan, name, [&] { return function(scan); });
+    };
+    const auto set = [&](cstr par) {
+        skv_scan_step(scan, "set", [&] { return skv_par_set(scan.skv.get(), par); });
+    };
+
+    if (scan.pdf_file)
+        set(scan.pdf_par);
+    scan.preview_width = scan.preview_height = scan.image_width = scan.image_height = 0;
+    if (mode & SKV_MODE_CHECK_PREVIEW)
+        step("check preview", check_preview);
+    if (mode & SKV_MODE_CHECK_IMAGE)
+        step("check image", skv_scan_check_image);
+
+    scan.preview_transfer_time = scan.thumbnail_transfer_time = 0;
+    scan.image_transfer_time = scan.pdf_transfer_time = 0;
+    if (mode & SKV_MODE_PREVIEW) {
+        step("preview", fetch_preview);
+        scan.preview_transfer_time = skv.receive_time;
+    }
+    if (mode & SKV_MODE_THUMBNAIL) {
+        step("thumbnail", fetch_thumbnail);
+        scan.thumbnail_transfer_time = skv.receive_time;
+    }
+    if (mode & SKV_MODE_IMAGE) {
+        step("image", fetch_image);
+        scan.image_transfer_time = skv.receive_time;
+        if (scan.pdf_file) {
+            set("fileformat:pdf");
+            step("pdf", fetch_pdf);
+            scan.pdf_transfer_time = skv.receive_time;
+        }
+    }
+    if (mode & SKV_MODE_INFO) {
+        step("info file", skv_scan_write_info);
+        skv_scan_ask(scan, SKV_AFTER_INFO_FUNC);
+    }
+    (scan.side ? scan.scan_count_back : scan.scan_count_front)++;
+    scan.image_nr++;
+    scan.image_count++;
+}

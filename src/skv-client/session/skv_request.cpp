@@ -1,0 +1,270 @@
+#include "skv-client/session/skv_request.h"
+
+#include "base/core/ascii.h"
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "skv-client/session/http_req.h"
+
+namespace {
+
+constexpr std::size_t URL_SIZE = 2047;
+constexpr const char *SERVER = "Skarvel Technology";
+
+int mark_error(const skv_call_t &call, const char *text, int code) {
+    LogSpeed(SPEED_ERROR, ktl::format("%s: %s", call.name, text));
+    return code;
+}
+
+// --- The running request ----------------------------------------------------------------------------------
+
+// Shows the request to skv_stop as long as it lives.
+class running_request {
+public:
+    // Here, and only here, is decided what a stop request that is already there means for this call.
+    running_request(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) : s_(s) {
+        bool heeds_stop = false;
+        for (const skv_check_t &check : call.checks)
+            heeds_stop |= check.needs == skv_check_t::no_stop;
+        LogPrint(1, "tvk_skv_http_new_req: entry\n");
+        std::lock_guard lock(s.reqMutex);
+        if (!heeds_stop)
+            s.reqStop->clear();
+        stopped_ = s.reqStop->is_set();
+        s.req = &req;
+        s.function = call.function;
+        LogPrint(1, "tvk_skv_http_new_req: exit\n");
+    }
+    ~running_request() {
+        std::lock_guard lock(s_.reqMutex);
+        s_.req = nullptr;
+        s_.function = SKV_FUNCTION_NONE;
+    }
+    running_request(const running_request &) = delete;
+    bool stopped() const { return stopped_; }
+
+private:
+    tvk_skv_t &s_;
+    bool stopped_ = false;
+};
+
+// The call's result after a request that failed.
+int tvk_http_to_skv(tvk_skv_t &s, const http_req_t &req) {
+    static constexpr std::pair<int, int> CODES[] = {
+        {HTTP_ERR_INET_INTERUPTED, SKV_API_ERR_INTERUPTED},
+        {HTTP_ERR_INET_CONNECT, SKV_API_ERR_CONNECT},
+        {HTTP_ERR_INET_CONNECT_TIMEOUT, SKV_API_ERR_CONNECT_TIMEOUT},
+        {HTTP_ERR_INET_SOCKET, SKV_API_ERR_SOCKET},
+        {HTTP_ERR_INET_UNKNOWN_HOST, SKV_API_ERR_UNKNOWN_HOST},
+        {HTTP_ERR_INET_READ, SKV_API_ERR_TCPIP_READ},
+        {HTTP_ERR_INET_READ_TIMEOUT, SKV_API_ERR_TCPIP_READ_TIMEOUT},
+        {HTTP_ERR_INET_WRITE, SKV_API_ERR_TCPIP_WRITE},
+        {HTTP_ERR_INET_WRITE_TIMEOUT, SKV_API_ERR_TCPIP_WRITE_TIMEOUT},
+        {HTTP_ERR_INET_UNKNOWN, SKV_API_ERR_SOCKET},
+        {HTTP_ERR_INTERUPTED, SKV_API_ERR_INTERUPTED},
+        {HTTP_ERR_INVALID_HEAD, SKV_API_ERR_INVALID_HEAD},
+        {HTTP_ERR_CONT_FILE_OPEN, SKV_API_ERR_FILE_OPEN},
+        {HTTP_ERR_CONT_FILE_READ, SKV_API_ERR_FILE_OPEN},
+        {HTTP_ERR_WRITE_FILE, SKV_API_ERR_WRITE_FILE},
+        {HTTP_ERR_NO_STATUS, SKV_API_ERR_HTTP},
+        {HTTP_ERR_INET_CLOSED, SKV_API_ERR_SOCKET_GRACEFULLY_CLOSED},
+        {HTTP_ERR_WRONG_SERVER, SKV_API_ERR_WRONG_SERVER},
+        {HTTP_ERR_INVALID_LOCATION, SKV_API_ERR_INVALID_LOCATION},
+        {408, SKV_HTTP_STAT_REQUEST_TIMEOUT},
+    };
+    const int err = req.http_err;
+    LogPrint(1, "tvk_http_to_skv: code %d\n", err);
+    s.status1.reset(); // of an earlier reply
+    s.status2.reset();
+    if (err == HTTP_ERR_WRONG_SERVER || err == 404)
+        skv_set_status_str(&s, req.status_str);
+    if (err == HTTP_ERR_SHORT_BODY)
+        return s.function == SKV_FUNCTION_PREVIEW_TO_FILE || s.function == SKV_FUNCTION_PREVIEW_WITH_CB
+                   ? SKV_API_ERR_TRANSFER_PREVIEW
+                   : SKV_API_ERR_TRANSFER_IMAGE;
+    for (const auto &[http_err, result] : CODES)
+        if (err == http_err)
+            return result;
+    if (err >= 100)
+        return SKV_API_ERR + err;
+    LogPrint(1, "tvk_http_to_skv: unlisted error %d\n", err);
+    return err;
+}
+
+// --- The reply --------------------------------------------------------------------------------------------
+//
+// Each of these gives the request's error; s.err is what the scanner reported, or what it failed to report.
+
+int read_lines(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
+    req.inet.rec_timeout = 1000;
+    s.images = 0;
+    s.status1.reset();
+    s.status2.reset();
+    s.status_code = 0;
+    s.status_typ = SKV_TYP_WARNING;
+    while (const auto line = tvk_http_rec_line(req)) {
+        if (line->empty()) {
+            LogPrint(1, "skv_parse_status: continue\n");
+            continue;
+        }
+        if (skv_parse_status_line(s, *line)) {
+            LogPrint(1, "skv_parse_status: break\n");
+            return HTTP_ERR_NONE;
+        }
+        if (const int result = call.on_line ? call.on_line(*line) : 0) {
+            s.err = result == SKV_LAST_LINE ? 0 : result;
+            return HTTP_ERR_NONE;
+        }
+    }
+    if (req.http_err != HTTP_ERR_INET_CLOSED) {
+        if (req.http_err == HTTP_ERR_INET_INTERUPTED)
+            LogPrint(1, "skv_parse_status: transfer interupted\n");
+        return req.http_err;
+    }
+    s.err = SKV_API_ERR_STATUS_MISSING;
+    LogPrint(1, "skv_parse_status: exit err(3)=%d status missing\n", s.err);
+    return HTTP_ERR_NONE;
+}
+
+int read_blocks(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
+    const auto length = req.resp.contentLength;
+    while (!length || s.tmp_size < *length) {
+        std::string_view block;
+        if (tvk_http_rec(req, block) <= 0) {
+            if (req.http_err != HTTP_ERR_INET_CLOSED)
+                return req.http_err;
+            break;
+        }
+        if (length)
+            block = block.substr(0, static_cast<std::size_t>(*length - s.tmp_size));
+        s.tmp_size += static_cast<std::int64_t>(block.size());
+        if (const int err = call.on_block(block))
+            return err;
+    }
+    const bool complete = !length || s.tmp_size == *length;
+    return complete && (s.tmp_size > 0 || call.any_type) ? HTTP_ERR_NONE : HTTP_ERR_SHORT_BODY;
+}
+
+int read_reply(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
+    const std::string type = ktl::to_lower(req.resp.contentType);
+    if (call.content_type)
+        *call.content_type = req.resp.contentType;
+    if (call.on_block) {
+        if (call.any_type || type.empty() || type.starts_with("image") || type.starts_with("application")) {
+            LogPrint(1, "tvk_http_resp: try contentype not found, continue\n");
+            return read_blocks(s, req, call);
+        }
+        LogPrint(1, "skv_image_recive_proc: ERROR Content-type %s not allowed\n", type.c_str());
+    }
+    if (req.http_err)
+        return req.http_err;
+
+    if (type.empty() || type == "text/plain") {
+        if (const int err = read_lines(s, req, call))
+            return err;
+        // What comes without a type may be an empty reply, which means that all is well.
+        if (type.empty() && !call.on_line && s.err == SKV_API_ERR_STATUS_MISSING)
+            s.err = 0;
+    }
+    // Simulated scanners answer some requests with a page. That will do unless something was to be delivered.
+    if (s.err == 0 && (call.on_block || (call.on_line && type == "text/html"))) {
+        s.err = call.on_block ? SKV_API_ERR_CT_IMAGE_REQUIRED : SKV_API_ERR_CT_TEXT_REQUIRED;
+        s.err_typ = SKV_TYP_CLIENT;
+    }
+    return HTTP_ERR_NONE;
+}
+
+// --- One call ---------------------------------------------------------------------------------------------
+
+int make_request(tvk_skv_t &s, const skv_call_t &call) {
+    if (const int err = skv_check_needs(s, call))
+        return err;
+    const skv_scanner_t &scanner = s.scanner[s.host_id];
+    const std::string url =
+        *scanner.host + call.path + (call.after_id ? scanner.id.value_or("") + *call.after_id : "");
+    if (url.size() > URL_SIZE) {
+        LogSpeed(SPEED_ERROR,
+                 call.url_to_long ? call.url_to_long : ktl::format("%s: url to long", call.name));
+        return SKV_API_ERR_URL_TO_LONG;
+    }
+    if (!call.script.empty())
+        skv_script_record(&s, "SKV_SCRIPT: %s\n", call.script.c_str());
+    LogPrint(1, "%s%s ->%s<-\n", call.name, call.url_text, url.c_str());
+    LogSpeed(SPEED_URL, url);
+
+    http_req_t req;
+    req.server = SERVER;
+    req.inet.verbose = s.http_verbose != 0;
+    if (tvk_http_set_url(req, url) != 0)
+        return mark_error(call, "no host", SKV_API_ERR_NO_ADDR);
+    if (scanner.proxy)
+        tvk_http_set_proxy(req, scanner.proxy);
+    req.proc = [&](http_req_t &) { return read_reply(s, req, call); };
+    if (const int err = call.prepare ? call.prepare(req) : 0)
+        return err;
+
+    const running_request running(s, req, call);
+    if (running.stopped())
+        return mark_error(call, "request stopped", SKV_API_ERR_INTERUPTED);
+    s.err = 0;
+    if (call.on_block)
+        s.tmp_size = 0;
+    const bool failed = tvk_http_do_req(req) != HTTP_ERR_NONE;
+    const int result = failed ? tvk_http_to_skv(s, req) : s.err;
+    if (failed)
+        LogPrint(1, "%s: ERROR %d:%d\n", call.name, result, req.http_err);
+    LogSpeed(SPEED_EXIT, call.name);
+    return result;
+}
+
+} // namespace
+
+int skv_check_needs(const tvk_skv_t &s, const skv_call_t &call) {
+    const skv_scanner_t &scanner = s.scanner[s.host_id];
+    for (const skv_check_t &check : call.checks) {
+        if ((check.needs == skv_check_t::host && !scanner.host)
+            || (check.needs == skv_check_t::id && !scanner.id)
+            || (check.needs == skv_check_t::no_stop && s.reqStop->is_set()))
+            return mark_error(call, check.text, check.code);
+    }
+    return 0;
+}
+
+int skv_perform(tvk_skv_t &s, const skv_call_t &call) {
+    LogSpeed(SPEED_ENTRY, call.name);
+    s.err_typ = SKV_TYP_CLIENT;
+    return s.err = make_request(s, call);
+}
+
+int skv_locked(tvk_skv_t *s, const std::function<int()> &calls, std::source_location at) {
+    if (!s)
+        return SKV_API_ERR_NULL_POINTER;
+    const skv_request_lock lock(s, at);
+    return lock ? calls() : SKV_API_ERR_LOCK_FAILED;
+}
+
+int skv_locked_reopen(tvk_skv_t *s, const char *name, const std::function<int()> &calls,
+                      std::source_location at) {
+    return skv_locked(
+        s,
+        [&] {
+            const int result = calls();
+            if (result != SKV_ERR_SESSION_ID || !s->reopen)
+                return result;
+            LogPrint(1, "%s: reopen\n", name);
+            if (const int err = skv_open_locked(*s)) {
+                LogPrint(1, "%s: reopen failed\n", name);
+                return err;
+            }
+            return calls();
+        },
+        at);
+}
+
+int skv_request(tvk_skv_t *s, const skv_call_t &call, std::source_location at) {
+    const auto perform = [&] { return skv_perform(*s, call); };
+    return call.after_id ? skv_locked_reopen(s, call.name, perform, at) : skv_locked(s, perform, at);
+}
+
+const char *skv_back(const tvk_skv_t &s) {
+    return s.side_id == 1 ? "-back" : "";
+}

@@ -1,0 +1,131 @@
+#include "cfg/ktl_cfg.h"
+#include "tools/pdf/folpdf_run.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+#include <iconv.h>
+
+namespace {
+
+constexpr struct {
+    const char *key;
+    std::string folpdf_par_t::*text;
+} keys[] = {
+    {"FolpdfPar.author", &folpdf_par_t::author},     {"FolpdfPar.title", &folpdf_par_t::title},
+    {"FolpdfPar.subject", &folpdf_par_t::subject},   {"FolpdfPar.marker", &folpdf_par_t::marker},
+    {"FolpdfPar.rights", &folpdf_par_t::rights},     {"FolpdfPar.webstatement", &folpdf_par_t::webstatement},
+    {"FolpdfPar.keywords", &folpdf_par_t::keywords},
+};
+
+constexpr struct {
+    std::string folpdf_par_t::*text;
+    const char *otherwise;
+} defaults[] = {
+    {&folpdf_par_t::title, "Scanned Image"},
+    {&folpdf_par_t::serial, "01234567890"},
+    {&folpdf_par_t::devicename, "devicename"},
+    {&folpdf_par_t::author, "Skarvel Technology"},
+    {&folpdf_par_t::version, "1.01"},
+    {&folpdf_par_t::subject, "SKV Scanner Output"},
+    {&folpdf_par_t::rights, "None"},
+    {&folpdf_par_t::keywords, "SKV, Scan, Image, KTL"},
+    {&folpdf_par_t::webstatement, "www.example.com"},
+    {&folpdf_par_t::marker, "Unknown"},
+    {&folpdf_par_t::mac, "001122334455"},
+};
+
+// Text beyond ASCII in the one form that PDF strings have for all of it. Empty for what is no UTF-8.
+std::string utf16(std::string text) {
+    iconv_t converter = ::iconv_open("UTF-16BE", "UTF-8");
+    std::string result(2 * text.size(), '\0');
+    char *in = text.data(), *out = result.data();
+    std::size_t in_left = text.size(), out_left = result.size();
+    bool converted = ::iconv(converter, &in, &in_left, &out, &out_left) != static_cast<std::size_t>(-1);
+    ::iconv_close(converter);
+    result.resize(converted ? result.size() - out_left : 0);
+    return result.empty() ? "" : "\xfe\xff" + result;
+}
+
+// What stands between the parentheses of a PDF string.
+std::string pdf_string(const std::string &text) {
+    bool ascii = std::all_of(text.begin(), text.end(), [](unsigned char c) { return c < 0x80; });
+    std::string wide = ascii ? "" : utf16(text);
+    std::string result;
+    for (unsigned char c : wide)
+        result += {'\\', static_cast<char>('0' + (c >> 6)), static_cast<char>('0' + (c >> 3 & 7)),
+                   static_cast<char>('0' + (c & 7))};
+    if (!wide.empty())
+        return result;
+    for (char c : text) {
+        if (c == '(' || c == ')' || c == '\\')
+            result += '\\';
+        result += c;
+    }
+    return result;
+}
+
+} // namespace
+
+void folpdf_fill_defaults(folpdf_par_t &par) {
+    for (const auto &[text, otherwise] : defaults)
+        if ((par.*text).empty())
+            par.*text = otherwise;
+}
+
+void folpdf_read_parameters(folpdf_run_t &run) {
+    folpdf_par_t &par = run.par;
+    auto cfg = run.parameterfile.empty() ? nullptr : ktl_cfg_open_read(run.parameterfile);
+    if (cfg && !cfg->error) {
+        for (const auto &[key, text] : keys)
+            par.*text = ktl_cfg_id_get_str(&cfg->item, key, nullptr);
+        par.xmp_flags = ktl_cfg_id_get_int(&cfg->item, "FolpdfPar.hasxmp", META_IN_XMP);
+    }
+    folpdf_fill_defaults(par);
+    std::printf("author         >%s<\n", par.author.c_str());
+    std::printf("title          >%s<\n", par.title.c_str());
+    std::printf("serial         >%s<\n", par.serial.c_str());
+    std::printf("devicename     >%s<\n", par.devicename.c_str());
+    std::printf("version        >%s<\n", par.version.c_str());
+    std::printf("subject        >%s<\n", par.subject.c_str());
+    std::printf("rights         >%s<\n", par.rights.c_str());
+    std::printf("keywords       >%s<\n", par.keywords.c_str());
+    std::printf("webstatement   >%s<\n", par.webstatement.c_str());
+    std::printf("marker         >%s<\n", par.marker.c_str());
+}
+
+void skvpdfcopy_meta_information(folpdf_t *pdf, const folpdf_par_t &par) {
+    std::time_t now = std::time(nullptr);
+    std::string pdf_date = folpdf_date(now), xmp_date = meta_date_xmp(now);
+    std::string producer = "libpel Image Output V" + par.version + " (KTL)";
+    auto add_info = [&](const char *name, const std::string &value) {
+        folpdf_add_meta_item(pdf, name, pdf_string(value), META_NS_NONE, par.info_flags);
+    };
+    auto add_xmp = [&](const char *name, const std::string &value, int type) {
+        folpdf_add_meta_item(pdf, name, value, type, par.xmp_flags);
+    };
+    add_xmp("format", "application/pdf", META_NS_DC);
+    add_info("Title", par.title);
+    add_xmp("title", par.title, META_NS_DC | META_ALT);
+    add_info("Author", par.author);
+    add_xmp("creator", par.author, META_NS_DC | META_SEQ);
+    add_info("Subject", par.subject);
+    add_xmp("description", par.subject, META_NS_DC | META_ALT);
+    add_info("Keywords", par.keywords);
+    add_xmp("subject", par.keywords, META_NS_DC | META_BAG);
+    add_xmp("Keywords", par.keywords, META_NS_PDF);
+    add_info("Creator", par.devicename);
+    add_xmp("CreatorTool", par.devicename, META_NS_XMP);
+    add_info("Producer", producer);
+    add_xmp("Producer", producer, META_NS_PDF);
+    add_info("CreationDate", pdf_date);
+    add_xmp("CreateDate", xmp_date, META_NS_XMP);
+    add_info("ModDate", pdf_date);
+    add_xmp("ModifyDate", xmp_date, META_NS_XMP);
+    add_xmp("Marked", par.marker, META_NS_XMP_RIGHTS);
+    add_xmp("WebStatement", "http://" + par.webstatement, META_NS_XMP_RIGHTS);
+    add_xmp("rights", par.rights, META_NS_DC | META_ALT);
+    add_xmp("FirmwareVersion", par.version, META_NS_SKV);
+    add_xmp("serial", par.serial, META_NS_SKV);
+    add_xmp("model", par.devicename, META_NS_SKV);
+}

@@ -1,0 +1,72 @@
+#include "tools/readers/jpeg_header.h"
+
+#include "base/core/file_io.h"
+#include "base/core/report.h"
+
+#include <algorithm>
+#include <csetjmp>
+#include <string>
+#include <string_view>
+#include <sys/stat.h>
+
+namespace {
+
+struct jpeg_errors {
+    jpeg_error_mgr manager; // first, so that the library's pointer to it leads here
+    std::jmp_buf give_up;
+    const char *caller;
+};
+
+void error_exit(j_common_ptr decoder) {
+    auto *errors = reinterpret_cast<jpeg_errors *>(decoder->err);
+    ktl::report("%s: ERROR %d error_exit\n", errors->caller, errors->manager.msg_code);
+    std::longjmp(errors->give_up, 1);
+}
+
+} // namespace
+
+// The library jumps out of here: nothing in this function may need a destructor.
+bool read_jpeg_header(std::FILE *in, const char *caller, jpeg_header_t &header) {
+    jpeg_decompress_struct decoder;
+    jpeg_errors errors;
+    decoder.err = jpeg_std_error(&errors.manager);
+    errors.manager.error_exit = error_exit;
+    errors.caller = caller;
+    if (setjmp(errors.give_up)) {
+        ktl::report("%s: ERROR 1:0 jpeg_read_header\n", caller);
+        jpeg_destroy_decompress(&decoder);
+        return false;
+    }
+    jpeg_create_decompress(&decoder);
+    jpeg_stdio_src(&decoder, in);
+    jpeg_read_header(&decoder, TRUE);
+    header = {.width = decoder.image_width,
+              .height = decoder.image_height,
+              .coded = decoder.jpeg_color_space,
+              .decoded = decoder.out_color_space,
+              .horizontal = decoder.comp_info[0].h_samp_factor,
+              .vertical = decoder.comp_info[0].v_samp_factor,
+              .density_unit = decoder.saw_JFIF_marker ? decoder.density_unit : 0,
+              .x_density = decoder.X_density,
+              .y_density = decoder.Y_density,
+              .data_start = ::ftello(in) - static_cast<off_t>(decoder.src->bytes_in_buffer)};
+    jpeg_destroy_decompress(&decoder);
+    return true;
+}
+
+// From the end, where it stands unless something else follows the image.
+bool has_jpeg_end(int fd, off_t data_start) {
+    struct stat st {};
+    ::fstat(fd, &st);
+    std::string block(1 << 16, '\0');
+    for (off_t end = st.st_size; end - data_start >= 2;) {
+        off_t from = std::max(data_start, end - static_cast<off_t>(block.size()));
+        ssize_t count = ktl::read_all_at(fd, block.data(), end - from, from);
+        if (count < 0)
+            return false;
+        if (std::string_view(block.data(), count).find("\xff\xd9") != std::string_view::npos)
+            return true;
+        end = from + (from > data_start); // the marker may lie across
+    }
+    return false;
+}

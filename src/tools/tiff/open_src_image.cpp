@@ -1,0 +1,163 @@
+#include "base/core/file_io.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "image/tvk_img_check.h"
+#include "tools/command_line.h"
+#include "tools/readers/pdf_image.h"
+#include "tools/tiff/foltif_run.h"
+#include "tools/tiff/to_tiff.h"
+#include "tools/tiff/to_tiff_options.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+
+namespace {
+
+int probe(cstr path) {
+    int format = tvk_read_img_format(path);
+    std::printf("foltif: image format %d %s >%s<\n", format, tvk_get_img_ext(format), path.c_str());
+    return format;
+}
+
+// Puts the image of a PDF page into the first temporary file: a JPEG file as it is, other data as a TIFF.
+bool extract_pdf_image(const foltif_t &run, cstr pdf) {
+    ktl::unique_fd file;
+    tiff_ptr tiff;
+    int open_error = 0;
+    bool written = true;
+    std::int64_t missing = 0; // samples that are still to come, in bytes
+    auto create = [&](const pdf_image_t &info) {
+        bool bitonal = info.colormode == 2 || info.colormode == 8;
+        if (info.compression && !bitonal) {
+            file.reset(tvk_open(run.tmp_image1, O_WRONLY | O_CREAT | O_TRUNC, 0666));
+            open_error = file ? 0 : errno;
+            return;
+        }
+        tiff.reset(tvk_TIFFOpen(run.tmp_image1, "w"));
+        open_error = tiff ? 0 : errno;
+        if (!tiff)
+            return;
+        to_tiff_t options;
+        options.compression.scheme = info.compression ? COMPRESSION_CCITTFAX4 : COMPRESSION_NONE;
+        to_tiff_format_t format{.width = info.width, .length = info.height, .single_strip = true};
+        if (bitonal) {
+            format.bits = 1;
+            format.photometric = PHOTOMETRIC_MINISWHITE;
+        } else if (info.colormode == 1) {
+            format.spp = 3;
+            format.photometric = PHOTOMETRIC_RGB;
+        }
+        written = set_to_tiff_fields(tiff.get(), options, format);
+        if (info.pwidth && info.pheight)
+            set_to_tiff_resolution(tiff.get(), info.width * 72.0 / info.pwidth,
+                                   info.height * 72.0 / info.pheight);
+        if (!info.compression)
+            missing = TIFFStripSize(tiff.get());
+    };
+    auto append = [&](std::string_view bytes) {
+        missing -= bytes.size();
+        if (tiff)
+            written = TIFFWriteRawStrip(tiff.get(), 0, const_cast<char *>(bytes.data()), bytes.size()) >= 0
+                      && written;
+        else if (file)
+            written = ktl::write_all(file.get(), bytes) && written;
+    };
+    bool extracted = image_via_pdfimages(pdf, create, append);
+    if (open_error) {
+        std::printf("foltif: ERROR(%d:%s): Open tmp image: >%s<\n", open_error, std::strerror(open_error),
+                    run.tmp_image1.c_str());
+        return false;
+    }
+    if (!file && !tiff) {
+        std::printf("foltif: ERROR: Open src image: >%s<\n", pdf.c_str());
+        return false;
+    }
+    written = (!tiff || TIFFWriteDirectory(tiff.get())) && written;
+    bool whole = extracted && written && missing <= 0;
+    if (!whole)
+        std::printf("foltif: ERROR: Read src image: >%s<\n", pdf.c_str());
+    return whole;
+}
+
+struct converter_t {
+    const char *kind;
+    const char *name = nullptr; // null: the library opens the file itself, or fails to
+    int (*main)(int argc, char **argv) = nullptr;
+};
+
+converter_t find_converter(int format) {
+    switch (format) {
+    case IMG_TYPE_NONE:
+        return {"none"};
+    case IMG_TYPE_PBM:
+    case IMG_TYPE_PGM:
+    case IMG_TYPE_PPM:
+        return {"pnm p4 p5 p6", "ppm2tiff", main_ppm2tiff};
+    case IMG_TYPE_JFIF:
+    case IMG_TYPE_JFXX:
+    case IMG_TYPE_JPEG:
+        return {"jfif jfxx jpeg", "jpeg2tiff", main_jpeg2tiff};
+    case IMG_TYPE_TIFF:
+        return {"tiff"};
+    case IMG_TYPE_BMP:
+        return {"bmp", "bmp2tiff", main_bmp2tiff};
+    case IMG_TYPE_TEST:
+        return {"pnm test"};
+    case IMG_TYPE_PBM_PLAIN:
+        return {"pnm p1"};
+    case IMG_TYPE_PGM_PLAIN:
+        return {"pnm p2"};
+    case IMG_TYPE_PPM_PLAIN:
+        return {"pnm p3"};
+    case IMG_TYPE_PNG:
+        return {"png", "png2tiff", main_png2tiff};
+    }
+    return {nullptr};
+}
+
+} // namespace
+
+tiff_ptr openSrcImage(foltif_t &run, cstr path) {
+    std::string source = path.str();
+    int format = probe(source);
+    ktl::unique_fd turn;
+    if (format == IMG_TYPE_PDF || find_converter(format).main) {
+        create_folder_of(run.tmp_image2);
+        // The temporary files have the same names in every run. Runs in one folder take turns, each until its
+        // page is open.
+        turn = ktl::lock_folder(tvk_split_path(run.tmp_image2));
+        tvk_unlink(run.tmp_image1);
+        tvk_unlink(run.tmp_image2);
+    }
+    if (format == IMG_TYPE_PDF) {
+        if (!extract_pdf_image(run, path))
+            return nullptr;
+        source = run.tmp_image1;
+        format = probe(source);
+        if (format == IMG_TYPE_PDF) {
+            std::printf("foltif: ERROR: Input image type pdf not supported: >%s<\n", path.c_str());
+            return nullptr;
+        }
+    }
+    converter_t converter = find_converter(format);
+    if (converter.kind)
+        std::printf("foltif: Image type %s\n", converter.kind);
+    if (converter.main) {
+        std::vector<std::string> words = {converter.name, source, run.tmp_image2};
+        if (converter.main == main_jpeg2tiff && !run.xmp_file.empty())
+            words.push_back(run.xmp_file);
+        int status = ktl::call_main(converter.main, words);
+        if (status == 2) // no such image at all
+            throw exit_status{2};
+        if (status != 0)
+            tvk_unlink(run.tmp_image2); // a part of a page is none
+        source = run.tmp_image2;
+    }
+    if (tvk_access(source, F_OK) != 0)
+        std::printf("foltif: file %s does not exist\n", source.c_str());
+    // With the strips as they are in the file. (Without mapping, the library fails on small plain tiles.)
+    tiff_ptr tiff(source.empty() ? nullptr : tvk_TIFFOpen(source, "rc"));
+    std::printf("foltif: open src file %s return %p\n", source.c_str(), static_cast<void *>(tiff.get()));
+    return tiff;
+}

@@ -1,6 +1,0 @@
-#include "base/except.h"
-#include "tools/xmp_stamp.h"
-
-int main(int argc, char **argv) {
-    return ktl::run_tool([&] { return main_xmp_stamp(argc, argv); });
-}

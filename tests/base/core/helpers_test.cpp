@@ -1,0 +1,202 @@
+// The shared helpers that carry everything else: child processes, whole-file replacement, numbers.
+#include "base/core/format.h"
+#include "base/core/numbers.h"
+#include "base/files/atomic_file.h"
+#include "base/process/child.h"
+#include "test-support/temp_dir.h"
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <thread>
+
+using namespace ktl;
+using ktl::test::read_file;
+using ktl::test::temp_dir;
+using ktl::test::write_file;
+
+TEST(Child, PassesArgumentsUnreadAndKeepsStreamsApart) {
+    std::string output, error;
+    child_result result =
+        run_child({"sh", "-c", "printf '%s|' \"$@\"; echo bad >&2; exit 3", "x", "$HOME", "a b", ""},
+                  [&](std::string_view bytes, child_stream from) {
+                      (from == child_stream::output ? output : error) += bytes;
+                  });
+    EXPECT_EQ(result.status, 3);
+    EXPECT_EQ(result.error, 0);
+    EXPECT_EQ(output, "$HOME|a b||");
+    EXPECT_EQ(error, "bad\n");
+}
+
+TEST(Child, ReadsEverythingOfALargeOutput) {
+    std::size_t bytes = 0;
+    child_result result = run_child({"head", "-c", "5000000", "/dev/zero"},
+                                    [&](std::string_view piece, child_stream) { bytes += piece.size(); });
+    EXPECT_TRUE(result.ok());
+    EXPECT_EQ(bytes, 5000000u);
+}
+
+TEST(Child, ReportsAProgramThatCannotStart) {
+    EXPECT_EQ(run_child({"/no/such/program"}).error, ENOENT);
+    EXPECT_EQ(run_child({"/"}).error, EACCES);
+}
+
+TEST(Child, FailsAlsoWhereEndedChildrenAreIgnored) {
+    ::signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(run_child({"false"}).status, 1);
+}
+
+TEST(Child, DoesNotWaitForWhatTheProgramLeftRunning) {
+    auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(run_child({"sh", "-c", "sleep 30 & exit 0"}).ok());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
+TEST(Child, StopsWithEverythingThatItStarted) {
+    temp_dir dir;
+    stop_flag stop;
+    std::jthread stopper([&] {
+        while (!std::filesystem::exists(dir / "ready"))
+            std::this_thread::yield();
+        stop.set();
+    });
+    // Deaf to SIGTERM, so only the second signal ends it.
+    child_result result = run_child(
+        {"sh", "-c", "trap '' TERM; touch " + dir / "ready" + "; while :; do sleep 0.1; done"}, {}, &stop);
+    EXPECT_TRUE(result.stopped);
+    EXPECT_EQ(result.status, 128 + SIGKILL);
+}
+
+TEST(Child, StopsAProgramThatWritesFasterThanItIsRead) {
+    stop_flag stop;
+    child_result result = run_child(
+        {"yes"},
+        [&](std::string_view, child_stream) {
+            stop.set();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time to fill the pipe again
+        },
+        &stop);
+    EXPECT_TRUE(result.stopped);
+}
+
+TEST(Child, ReturnsWhenDescriptorsRunOut) {
+    int next = ::dup(0);
+    ::close(next);
+    rlimit old_limit{};
+    getrlimit(RLIMIT_NOFILE, &old_limit);
+    for (int spare = 0; spare <= 8; spare++) {
+        rlimit few{rlim_t(next + spare), old_limit.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        child_result result = run_child({"true"});
+        EXPECT_TRUE(result.ok() || result.error == EMFILE) << spare;
+    }
+    setrlimit(RLIMIT_NOFILE, &old_limit);
+}
+
+TEST(AtomicFile, ReplacesOnCommitOnlyAndKeepsThePermissions) {
+    temp_dir dir;
+    std::string path = dir / "settings";
+    write_file(path, "old");
+    ::chmod(path.c_str(), 0640);
+    {
+        atomic_file file(path);
+        std::fputs("half", file.stream());
+    }
+    EXPECT_EQ(read_file(path), "old");
+    {
+        atomic_file file(path);
+        std::fputs("new", file.stream());
+        EXPECT_FALSE(file.commit());
+    }
+    EXPECT_EQ(read_file(path), "new");
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.path()), {}), 1);
+}
+
+TEST(AtomicFile, TakesTheLongestName) {
+    temp_dir dir;
+    std::string path = dir / std::string(255, 'n');
+    atomic_file file(path);
+    ASSERT_TRUE(file.stream()) << file.error().message();
+    EXPECT_FALSE(file.commit());
+    EXPECT_EQ(read_file(path), "");
+}
+
+TEST(AtomicFile, StaysSharedWhenAMemberOfItsGroupWritesIt) {
+    if (::getuid() != 0)
+        GTEST_SKIP() << "only the superuser can become somebody else";
+    constexpr gid_t operators = 1600;
+    constexpr uid_t anna = 1500;
+    temp_dir dir;
+    std::string path = dir / "settings";
+    write_file(path, "old");
+    ASSERT_EQ(::chown(path.c_str(), 0, operators), 0);
+    ASSERT_EQ(::chmod(path.c_str(), 0664), 0);
+    ASSERT_EQ(::chmod(dir.path().c_str(), 0777), 0);
+    pid_t child = ::fork();
+    if (child == 0) {
+        if (::setgroups(1, &operators) != 0 || ::setgid(anna) != 0 || ::setuid(anna) != 0)
+            ::_exit(1);
+        ::_exit(atomic_file(path).commit() ? 1 : 0);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    struct stat now {};
+    EXPECT_EQ(::stat(path.c_str(), &now), 0);
+    EXPECT_EQ(now.st_uid, anna);
+    EXPECT_EQ(now.st_gid, operators);
+    EXPECT_EQ(now.st_mode & 0777, 0664u);
+}
+
+TEST(AtomicFile, LeavesNothingWhenTheProgramIsKilled) {
+    temp_dir dir;
+    pid_t child = ::fork();
+    if (child == 0) {
+        atomic_file file(dir / "book.pdf");
+        std::fputs("half", file.stream());
+        std::fflush(file.stream());
+        ::kill(::getpid(), SIGKILL);
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_TRUE(std::filesystem::is_empty(dir.path()));
+}
+
+TEST(AtomicFile, AFailedWriteKeepsTheOldFile) {
+    temp_dir dir;
+    std::string path = dir / "settings";
+    write_file(path, "old");
+    // Stands for a full disk: writes beyond the limit fail.
+    ::signal(SIGXFSZ, SIG_IGN);
+    rlimit old_limit{};
+    getrlimit(RLIMIT_FSIZE, &old_limit);
+    rlimit small{4096, old_limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    {
+        atomic_file file(path);
+        std::fputs(std::string(10000, 'x').c_str(), file.stream());
+        EXPECT_TRUE(file.commit());
+    }
+    setrlimit(RLIMIT_FSIZE, &old_limit);
+    EXPECT_EQ(read_file(path), "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.path()), {}), 1);
+}
+
+TEST(Numbers, AreWholeTextsOrNothing) {
+    EXPECT_EQ(parse_int<int>("-12"), -12);
+    EXPECT_EQ(parse_int<int>("12x"), std::nullopt);
+    EXPECT_EQ(parse_int<int>(""), std::nullopt);
+    EXPECT_EQ(parse_int<int>("2147483648"), std::nullopt);
+    EXPECT_EQ(parse_int<unsigned>("ff", 16), 255u);
+    EXPECT_EQ(parse_double("1.5"), 1.5);
+    EXPECT_EQ(parse_double("nan"), std::nullopt);
+    EXPECT_EQ(format_double(1.5), "1.500000");
+    EXPECT_EQ(format_double(1.0 / 0.0), "0");
+}

@@ -1,0 +1,156 @@
+// Settings on their way between client and scanner.
+#include "../session/session.h"
+#include "par_set.h"
+#include "skv-client/parameters/skv_par_check.h"
+#include "test-support/skv_srv.h"
+#include "test-support/temp_dir.h"
+
+using namespace ktl::test;
+using targets = std::vector<std::string>;
+
+namespace {
+
+class ParRequest : public SkvSession {
+protected:
+    ParRequest() {
+        open();
+        scanner.on("/cgi/skvopen", text_reply("ID: 2\r\nStatus: OK\r\n"));
+    }
+
+    std::shared_ptr<skv_par_t> set;
+};
+
+} // namespace
+
+TEST_F(ParRequest, SendsValues) {
+    scanner.on("/cgi/set", OK);
+    scanner.on("/cgi/set-back", OK);
+    EXPECT_EQ(skv_par_set(s, "dpi:300+job:a b"), 0);
+    EXPECT_EQ(skv_par_set_single(s, "a:1+b:2\r\n+c:3"), 0);
+    skv_set_side_id(s, 1);
+    EXPECT_EQ(skv_par_set_ext(s, std::string(60, 'n'), std::string(66, 'v')), 0);
+    EXPECT_EQ(skv_par_set_ext(s, std::string(60, 'n'), std::string(67, 'v')), SKV_API_ERR_SET_PAR_TO_LONG);
+    EXPECT_EQ(skv_par_set_ext(s, "a", nullptr), SKV_API_ERR_NULL_POINTER);
+    EXPECT_EQ(skv_par_set(s, std::string(2048, 'x')), SKV_API_ERR_URL_TO_LONG);
+    EXPECT_EQ(scanner.targets(),
+              (targets{"/cgi/set?1+dpi:300+job:a b", "/cgi/set?1+a:1", "/cgi/set?1+b:2", "/cgi/set?1+c:3",
+                       "/cgi/set-back?1+" + std::string(60, 'n') + ":" + std::string(66, 'v')}));
+}
+
+TEST_F(ParRequest, ReadsOneSetting) {
+    // As a status line it would be an error.
+    scanner.on("/cgi/get?1+duplex", text_reply("\r\nduplex: on [enum] off on\r\nStatus: OK\r\n"));
+    scanner.on("/cgi/get?1+wrong", text_reply("Status: ERROR 10: Invalid set\r\n"));
+    scanner.on("/cgi/get?1+", OK);
+    std::optional<std::string> line;
+    EXPECT_EQ(skv_par_get(s, "duplex", line), 0);
+    EXPECT_EQ(line, "duplex: on [enum] off on");
+    EXPECT_EQ(skv_par_get(s, "wrong", line), 10);
+    EXPECT_EQ(line, std::nullopt);
+    EXPECT_EQ(skv_par_get(s, nullptr, line), 0);
+    EXPECT_EQ(scanner.targets().back(), "/cgi/get?1+");
+
+    set = make_set({"duplex: off [enum] off"});
+    EXPECT_EQ(skv_par_refresh(s, set.get(), "duplex", 2), 0);
+    EXPECT_EQ(skv_par_refresh(s, set.get(), "wrong", 2), 10);
+    EXPECT_EQ(shown(*set), "duplex(off on)");
+    skv_par_list_remove_setting(set.get(), "duplex");
+    EXPECT_EQ(skv_par_refresh(s, set.get(), "duplex", 2), 0);
+    EXPECT_EQ(set->list.at(0)->modes, 2U);
+
+    EXPECT_EQ(skv_par_entry_refresh(set->list[0].get()), SKV_API_ERR_NO_ADDR);
+    set->skv = session;
+    set->host = scanner.host();
+    set->list[0]->par = "off";
+    EXPECT_EQ(skv_par_entry_refresh(set->list[0].get()), 0);
+    EXPECT_EQ(set->list[0]->par, "on");
+    EXPECT_EQ(skv_par_entry_refresh(nullptr), SKV_PAR_ERR_NULL);
+}
+
+TEST_F(ParRequest, ReadsAllValuesHoweverMany) {
+    std::string lines, expected;
+    for (int i = 0; i < 1000; i++) {
+        std::string n = std::to_string(i);
+        lines += " setting_" + n + ": \t" + n + " [range] 0 1000\r\n";
+        expected += (i ? "+setting_" : "setting_") + n + ":" + n;
+    }
+    scanner.on("/cgi/get?1+settings", text_reply(lines + "duplex: on [enum] off on\r\nStatus: OK\r\n"));
+    std::string str = "old";
+    EXPECT_EQ(skv_par_get_str_all(s, str), 0);
+    EXPECT_EQ(str, expected + "+duplex:on");
+    scanner.on("/cgi/get?1+debug", text_reply("dpi:\r\nStatus: OK\r\n"));
+    EXPECT_EQ(skv_par_get_str_debug_all(s, str), SKV_API_ERR_GET_PAR);
+    // A list that breaks off is no list.
+    scanner.on("/cgi/get?1+image_settings", text_reply("dpi: 300 [range] 0 1000\r\n"));
+    EXPECT_EQ(skv_par_get_str_image_all(s, str), SKV_API_ERR_STATUS_MISSING);
+    scanner.on("/cgi/get?1+image_settings", {.bytes = "HTTP/1.0 200 OK\r\n\r\ndpi: 300 [range] 0 1000\r\n"});
+    EXPECT_EQ(skv_par_get_image_all(s, set, 0), SKV_API_ERR_STATUS_MISSING);
+    EXPECT_EQ(set, nullptr);
+}
+
+TEST_F(ParRequest, OpensAForgottenSessionOnce) {
+    scanner.on("/cgi/get", FORGOTTEN);
+    std::string str;
+    EXPECT_EQ(skv_par_get_str_all(s, str), SKV_ERR_SESSION_ID);
+    EXPECT_EQ(scanner.targets(), (targets{"/cgi/get?1+settings", "/cgi/skvopen", "/cgi/get?2+settings"}));
+    scanner.on("/cgi/get?2+settings", text_reply("a: 1 [range] 0 5\r\nStatus: OK\r\n"));
+    skv_set_id(s, "1");
+    EXPECT_EQ(skv_par_get_all_ext(s, set, 0), 0);
+    EXPECT_EQ(shown(*set), "a");
+}
+
+TEST_F(ParRequest, AsksForBothKindsOfResolution) {
+    scanner.on("/cgi/get?1+settings", text_reply("dpi_mode: flexible [enum] fixed flexible\r\n"
+                                                 "dpi: 350 [range] 50 600\r\nStatus: OK\r\n"));
+    scanner.on("/cgi/get?1+dpi", {text_reply("dpi: 350 [range] 50 600\r\nStatus: OK\r\n"),
+                                  text_reply("dpi: 300 [enum] 300 600\r\nStatus: OK\r\n")});
+    // What it refuses is no reason to do without its settings.
+    scanner.on("/cgi/set", {OK, OK, OK, text_reply("Status: ERROR 10: Invalid set\r\n")});
+    EXPECT_EQ(skv_par_get_all(s, set, 1), 0);
+    EXPECT_EQ(scanner.targets(), (targets{"/cgi/get?1+settings", "/cgi/set?1+dpi_mode:flexible",
+                                          "/cgi/get?1+dpi", "/cgi/set?1+dpi_mode:fixed", "/cgi/get?1+dpi",
+                                          "/cgi/set?1+dpi_mode:flexible", "/cgi/set?1+dpi:350"}));
+    EXPECT_EQ(skv_par_gen_str(set.get()), "dpi_mode:flexible+dpi:350");
+    EXPECT_EQ(set->list[1]->typ, SKV_PAR_RANGE | SKV_PAR_ENUM);
+    EXPECT_EQ(set->host, scanner.host());
+}
+
+// With the simulated scanner, and rules that ask and tell it something before anyone saw the set.
+TEST(ParRequestSrv, ReadsSetsAndRefreshes) {
+    skv_srv srv({"-dpi_mode"});
+    temp_dir dir;
+    write_file(dir / "model.par-check", "if unknown { hide dpi }\n"
+                                        "remove_enum fileformat pnm\n"
+                                        "if colormode == truecolor { send bright 99 refresh bright\n"
+                                        "set contr 98 emit contr, duplex }\n"
+                                        "parameter_check\n"
+                                        "if dpi_mode == fixed { active dpi enum } else { active dpi range }");
+    auto session = skv_new_req();
+    tvk_skv_t *s = session.get();
+    skv_set_host(s, srv.host());
+    s->par_check_file = dir / "model.par-check";
+    ASSERT_EQ(skv_open(s), 0);
+    std::shared_ptr<skv_par_t> set;
+    ASSERT_EQ(skv_par_get_all_ext(s, set, 1), 0);
+    ASSERT_TRUE(set->par_check);
+    EXPECT_GT(set->list.size(), 100U);
+    EXPECT_EQ(set->mode_active, 1U);
+    EXPECT_EQ(skv_par_get_entry(set.get(), "colormode")->modes, 3U);
+    EXPECT_EQ(skv_par_get_par(set.get(), "bright"), "99");
+    EXPECT_EQ(skv_par_get_entry(set.get(), "dpi")->typ, SKV_PAR_RANGE | SKV_PAR_ENUM);
+    EXPECT_EQ(skv_par_get_entry(set.get(), "dpi")->typ_active, SKV_PAR_ENUM);
+    EXPECT_FALSE(skv_par_entry_enum_exist(skv_par_get_entry(set.get(), "fileformat"), "pnm"));
+
+    skv_par_set_par(set.get(), "dpi_mode", "flexible");
+    skv_par_do_update(set.get(), 1);
+    skv_par_set_par(set.get(), "dpi", "333");
+    EXPECT_EQ(skv_par_set(s, skv_par_gen_str(set.get())), 0);
+    std::string values;
+    EXPECT_EQ(skv_par_get_str_all(s, values), 0);
+    EXPECT_EQ(skv_par_str_get_par(values, "contr"), "98");
+    EXPECT_EQ(skv_par_str_get_par(values, "dpi"), "333");
+    std::optional<std::string> line;
+    EXPECT_EQ(skv_par_get(s, "duplex", line), 0);
+    EXPECT_EQ(line, "duplex: off [enum] off on");
+    EXPECT_EQ(skv_close(s), 0);
+}
