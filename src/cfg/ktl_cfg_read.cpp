@@ -72,8 +72,10 @@ struct parser {
     bool statements(ktl_cfg_item_t &group) {
         for (mask_t mask = 0;;) {
             const tvk_token_t &token = tvk_next_token(lex);
-            if (token.id == '}' || token.id == LEX_EOF)
-                return true;
+            if (token.id == LEX_EOF)
+                return !lex.cut_short || group_error("string or comment not closed");
+            if (token.id == '}')
+                return depth > 0 || group_error("no group to close");
             if (token.id == KTL_CFG_KW_EDITABLE) {
                 mask = editable_mask;
                 continue;

@@ -2,6 +2,7 @@
 
 #include "base/core/log.h"
 #include "base/core/report.h"
+#include "base/files/atomic_file.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 
@@ -185,4 +186,11 @@ std::optional<std::string> ktl_cfg_gen_job_files_path(cstr capture_path) {
         return std::nullopt;
     }
     return gen_path({capture_path, "job", *name});
+}
+
+int ktl::replace_cfg_file(ktl_cfg_t &cfg, cstr file) {
+    atomic_file output(file);
+    if (!output.stream() || ktl_cfg_write_func(output.stream(), cfg) != KTL_CFG_OK || output.commit())
+        return CFG_ERR_WRITE;
+    return CFG_ERR_NONE;
 }

@@ -34,6 +34,14 @@ std::optional<std::string> ktl_cfg_get_active_template(cstr capture_path);
 [[nodiscard]] int ktl_cfg_set_active_template(cstr capture_path, cstr templ);
 std::optional<std::string> ktl_cfg_gen_job_files_path(cstr capture_path);
 
+namespace ktl {
+
+// Writes a configuration that was built in memory in place of whatever the file holds. 0, or CFG_ERR_WRITE
+// and the old file stays.
+[[nodiscard]] int replace_cfg_file(ktl_cfg_t &cfg, cstr file);
+
+} // namespace ktl
+
 // The command-line tools; argv[0] is the command word.
 int main_ktl_cfg(int argc, char **argv);
 int main_ktl_cfg_debug(int argc, char **argv);

@@ -2,9 +2,12 @@
 
 #include "base/core/log.h"
 #include "base/core/numbers.h"
+#include "base/files/misc_io.h"
 #include "base/files/path_comp.h"
 #include "base/text/lingo.h"
 #include "base/text/trans.h"
+
+#include <cerrno>
 
 namespace {
 
@@ -27,6 +30,10 @@ constexpr trans_str_id_t error_texts[] = {
     {"ERROR: symbol file not open", 13},
     {"ERROR: open symbol file", not_read},
 };
+
+bool is_missing(cstr file) {
+    return tvk_access(file, F_OK) != 0 && errno == ENOENT;
+}
 
 } // namespace
 
@@ -52,7 +59,7 @@ std::unique_ptr<ktl_sym_t> ktl_sym_open(cstr file, int mode) {
         sym->lock = std::move(lock);
     }
     // Written back, the part that was read would replace the whole file.
-    if (tvk_sym_file_read(sym->sym_file, file) != 0 && mode) {
+    if (tvk_sym_file_read(sym->sym_file, file) != 0 && (mode || !is_missing(file))) {
         sym->error = not_read;
         lingo_get_info(nullptr, sym->info, 3, not_read, group, "Open symbol file", "ERROR: open symbol file");
         LogPrint(1, "ktl_sym_open: ERROR read >%s<\n", file.c_str());
@@ -113,11 +120,13 @@ int ktl_sym_append_read_file(ktl_sym_t &sym, cstr file) {
 }
 
 int ktl_sym_write(const ktl_sym_t *sym) {
-    return sym ? tvk_sym_file_write(sym->sym_file, cstr(sym->file).not_empty()) : no_store;
+    return sym ? ktl_sym_write_file(sym, cstr(sym->file).not_empty()) : no_store;
 }
 
 int ktl_sym_write_file(const ktl_sym_t *sym, cstr file) {
-    return sym ? tvk_sym_file_write(sym->sym_file, file) : no_store;
+    if (!sym)
+        return no_store;
+    return sym->error ? sym->error : tvk_sym_file_write(sym->sym_file, file);
 }
 
 void ktl_sym_log(const ktl_sym_t *sym) {

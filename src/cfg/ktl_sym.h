@@ -21,8 +21,8 @@ struct ktl_sym_t {
 };
 
 std::unique_ptr<ktl_sym_t> ktl_sym_new();
-// `mode` 255 keeps the file locked until the store goes; test `error`. 0 only reads, and what cannot be read
-// is missing from the store. Null without a name.
+// `mode` 255 keeps the file locked until the store goes; 0 only reads, and takes a missing file for an empty
+// one. Test `error`. Null without a name.
 std::unique_ptr<ktl_sym_t> ktl_sym_open(cstr file, int mode);
 void ktl_sym_close(std::unique_ptr<ktl_sym_t> sym);
 std::unique_ptr<ktl_sym_t> ktl_sym_dup(const ktl_sym_t *sym);
@@ -31,13 +31,13 @@ int ktl_sym_set(ktl_sym_t *sym, int typ, cstr name, cstr value);
 int ktl_sym_volatile_set(ktl_sym_t *sym, int typ, cstr name, cstr value); // in memory, and only when absent
 
 std::optional<std::string> ktl_sym_get_raw(const ktl_sym_t *sym, cstr name);
-// Expanded; none when the name is absent, empty or wrongly written.
+// Expanded; none when the name is absent or empty.
 std::optional<std::string> ktl_sym_get(const ktl_sym_t *sym, cstr name);
 int ktl_sym_get_int(const ktl_sym_t *sym, cstr name, int otherwise);
 
 // Merges a file into the store.
 int ktl_sym_append_read_file(ktl_sym_t &sym, cstr file);
-// The whole new file, or the old one stays. 0 or a code.
+// The whole new file, or the old one stays. 0 or a code; a store with `error` set is refused with it.
 [[nodiscard]] int ktl_sym_write(const ktl_sym_t *sym);
 [[nodiscard]] int ktl_sym_write_file(const ktl_sym_t *sym, cstr file);
 

@@ -47,7 +47,7 @@ bool make_folder(const std::string &path) {
 
 class tree_copy {
 public:
-    tree_copy(cstr dst, int flags) : flags_(flags) {
+    tree_copy(cstr dst, int flags, const ktl::stop_flag *stop) : flags_(flags), stop_(stop) {
         struct stat status {};
         if (tvk_stat(dst, status) == 0)
             inside_.push_back(status);
@@ -85,13 +85,18 @@ public:
                 ktl::report("_copy_dir: ERROR write to disk %d  ->%s<-\n", errno, file.c_str());
                 return false;
             }
+        for (const std::string &folder : folders_)
+            ktl::sync_folder(folder);
         return true;
     }
 
 private:
     bool copy_entries(const std::vector<std::string> &names, const std::string &src, const std::string &dst) {
         bool complete = true;
+        folders_.push_back(dst);
         for (const std::string &name : names) {
+            if (stop_ && stop_->is_set())
+                return false;
             std::string from = src + name, to = dst + name;
             int result = 0;
             if (is_folder(from))
@@ -120,9 +125,18 @@ private:
     }
 
     int flags_;
+    const ktl::stop_flag *stop_;
     std::vector<struct stat> inside_; // the destination, and the folders around the one being copied
-    std::vector<std::string> copies_;
+    std::vector<std::string> copies_, folders_;
 };
+
+// Slashes at the end would make the system follow it.
+std::optional<std::string> as_link(std::string path) {
+    path.erase(path.find_last_not_of('/') + 1);
+    struct stat status {};
+    return ::lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode) ? std::optional(path)
+                                                                          : std::nullopt;
+}
 
 bool remove_folder(const std::string &path, unsigned flags) {
     if (tvk_rmdir(path) == 0)
@@ -180,8 +194,8 @@ int prune(const std::string &path) {
 
 } // namespace
 
-int copy_dir(cstr src, cstr dst, int flags) {
-    tree_copy tree(dst, flags);
+int copy_dir(cstr src, cstr dst, int flags, const ktl::stop_flag *stop) {
+    tree_copy tree(dst, flags, stop);
     return tree.copy(src.str(), dst.str()) && tree.sync() ? 0 : 1;
 }
 
@@ -190,6 +204,8 @@ int del_dir_files(cstr path) {
 }
 
 int del_dir(cstr path) {
+    if (std::optional<std::string> link = as_link(path.str()))
+        return tvk_unlink(link) == 0 ? 0 : -1;
     int error = delete_contents(path.str(), 0);
     if (error || tvk_rmdir(path) == 0)
         return error;
@@ -198,6 +214,8 @@ int del_dir(cstr path) {
 }
 
 int del_dir_ext(cstr path, unsigned flags) {
+    if (flags & DEL_DIR_SELF && as_link(path.str()))
+        return del_dir(path);
     if (delete_contents(path.str(), flags) != 0) {
         LogPrint(1, "del_dir_ext: ERROR(1) delete ->%s<-\n", path.c_str());
         return 1;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/core/cstr.h"
+#include "base/core/flags.h"
 #include "base/files/copy.h"
 
 enum : unsigned {
@@ -12,9 +13,11 @@ enum : unsigned {
 // Copies everything in `src` into `dst`, which must be there; `flags` are those of tvk_copy_file, and a link
 // counts as what it points to. 0 only when every file arrived. 1 when anything below failed, or when `dst`
 // lies in `src`: the source must then be kept. A file that cannot be opened ends the copy of its folder.
-[[nodiscard]] int copy_dir(cstr src, cstr dst, int flags);
+// `stop` ends it before the next file, with 1.
+[[nodiscard]] int copy_dir(cstr src, cstr dst, int flags, const ktl::stop_flag *stop = nullptr);
 
-// Everything below a folder; links are removed, never followed. Ends at the first file that stays.
+// Everything below a folder; links in it are removed, never followed. Ends at the first file that stays.
+// Where the folder itself is to go and the path is a link, only the link goes.
 int del_dir_files(cstr path); // 0, or 1
 int del_dir(cstr path);       // and the folder itself: 0, 1, or -1 when only that stays
 int del_dir_ext(cstr path, unsigned flags);

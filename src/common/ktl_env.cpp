@@ -21,6 +21,12 @@ ktl_env_t::~ktl_env_t() {
 
 void ktl_env_free(std::unique_ptr<ktl_env_t>) {}
 
+std::string ktl_env_get_member(ktl_env_t *env, std::string ktl_env_t::*member) {
+    std::lock_guard guard(env_mutex);
+    env = env_or_own(env);
+    return env ? env->*member : "";
+}
+
 std::string ktl_env_get(ktl_env_t *env, cstr id) {
     std::lock_guard guard(env_mutex);
     env = env_or_own(env);
@@ -88,5 +94,6 @@ int ktl_write_env(ktl_env_t *env) {
         return error;
     tvk_sym_file_update_symtab(sym.sym_file, stored);
     env->stored_symbols = std::move(stored);
+    ktl::restore_empty_folders(*env);
     return 0;
 }

@@ -5,7 +5,8 @@
 // that one; when there is none either, reading gives the default and writing 1.
 //
 // Any thread may read folders, which stay as they are after the start, and use symbols and settings through
-// these calls. The rest is for the main thread.
+// these calls. The paths of outside programs and the active view, icons and theme change with the settings:
+// other threads get them from ktl_env_get_member. The rest is for the main thread.
 #pragma once
 
 #include "base/core/cstr.h"
@@ -13,11 +14,13 @@
 #include "cfg/ktl_sym.h"
 #include "common/color.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
 
 inline constexpr const char *KTL_VERSION = "6.00 Beta 109"; // of the build; programs may name another
+inline constexpr const char *KTL_DEFAULT_SCANNER = "192.168.1.50"; // the address that a new one has
 
 // Something that is installed (system) and that users add to (custom), with the one chosen.
 struct ktl_share_t {
@@ -80,8 +83,8 @@ struct ktl_env_t {
     int lingo_ok = 0; // its translations are loaded
 
     // Outside programs
-    std::uint32_t option_tesseract = 0; // those that are there, as OPTION_ bits
-    std::string path_tesseract;         // the folder of the next
+    std::atomic<std::uint32_t> option_tesseract = 0; // those that are there, as OPTION_ bits
+    std::string path_tesseract;                      // the folder of the next
     std::string path_tesseract_exe, path_tesseract_exe_ktl;
     std::string path_tesseract_tessdata, path_tesseract_script;
     std::string path_abbyy_finereader, path_pdftk_exe, path_image_magick_exe, path_system_image_viewer;
@@ -106,6 +109,9 @@ extern ktl_env_t *KTL_ENV;
 
 // Writes and closes the main configuration too. KTL_ENV no longer points to it afterwards.
 void ktl_env_free(std::unique_ptr<ktl_env_t> env);
+
+// A copy of a text member, for any thread: ktl_env_get_member(nullptr, &ktl_env_t::path_pdftk_exe).
+std::string ktl_env_get_member(ktl_env_t *env, std::string ktl_env_t::*member);
 
 // Symbols: folders, files and outside commands by name. Values are given out expanded; empty when there is
 // none.
@@ -134,6 +140,11 @@ std::uint32_t ktl_env_cfg_get_uint(ktl_env_t *env, cstr id, std::uint32_t otherw
 std::string ktl_env_cfg_get_str(ktl_env_t *env, cstr id, cstr otherwise);
 int ktl_env_cfg_get(ktl_env_t *env, cstr id, int typ, ktl_cfg_value_t &value,
                     const ktl_cfg_value_t &otherwise);
+int ktl_env_cfg_set_int(ktl_env_t *env, cstr id, int value);
+int ktl_env_cfg_set_uint(ktl_env_t *env, cstr id, std::uint32_t value);
+int ktl_env_cfg_set_double(ktl_env_t *env, cstr id, double value);
+int ktl_env_cfg_set_str(ktl_env_t *env, cstr id, cstr value);
+// The general form; the value must be of the type's kind.
 int ktl_env_cfg_set(ktl_env_t *env, cstr id, int typ, const ktl_cfg_value_t &value);
 
 // Display settings, from the main configuration. Again after the user changed them.

@@ -32,12 +32,18 @@ ktl::rgb read_color(ktl_env_t &env, cstr id, cstr otherwise) {
     return color ? *color : *ktl::parse_color(otherwise);
 }
 
+int change_cfg(ktl_env_t *env, auto set, const auto &...arguments) {
+    std::lock_guard guard(env_mutex);
+    ktl_cfg_t *cfg = ktl_env_get_cfg_ptr(env);
+    return cfg ? set(&cfg->item, arguments...) : 1;
+}
+
 // A configured folder; without one, the symbol's becomes it.
 std::string read_folder(cstr id, cstr symbol) {
     std::string path = ktl_env_cfg_get_str(nullptr, id, nullptr);
     if (path.empty()) {
         path = ktl_env_get(nullptr, symbol);
-        ktl_env_cfg_set(nullptr, id, KTL_CFG_TYP_STRING, path);
+        ktl_env_cfg_set_str(nullptr, id, path);
     }
     return path;
 }
@@ -131,10 +137,24 @@ int ktl_env_cfg_get(ktl_env_t *env, cstr id, int typ, ktl_cfg_value_t &value,
     return 1;
 }
 
+int ktl_env_cfg_set_int(ktl_env_t *env, cstr id, int value) {
+    return change_cfg(env, ktl_cfg_id_set_int, id, value);
+}
+
+int ktl_env_cfg_set_uint(ktl_env_t *env, cstr id, std::uint32_t value) {
+    return change_cfg(env, ktl_cfg_id_set_uint, id, value);
+}
+
+int ktl_env_cfg_set_double(ktl_env_t *env, cstr id, double value) {
+    return change_cfg(env, ktl_cfg_id_set_double, id, value);
+}
+
+int ktl_env_cfg_set_str(ktl_env_t *env, cstr id, cstr value) {
+    return change_cfg(env, ktl_cfg_id_set_str, id, value);
+}
+
 int ktl_env_cfg_set(ktl_env_t *env, cstr id, int typ, const ktl_cfg_value_t &value) {
-    std::lock_guard guard(env_mutex);
-    ktl_cfg_t *cfg = ktl_env_get_cfg_ptr(env);
-    return cfg ? ktl_cfg_id_set(&cfg->item, id, typ, value) : 1;
+    return change_cfg(env, ktl_cfg_id_set, id, typ, value);
 }
 
 int ktl_env_read_properties(ktl_env_t *env) {

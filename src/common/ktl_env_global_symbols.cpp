@@ -1,17 +1,34 @@
 // The outside programs, from the file that all users of the machine share.
 #include "base/core/log.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env_parts.h"
 #include "common/shared_files.h"
 
 #include <cstdlib>
+#include <cstring>
 #include <unistd.h>
 
 namespace {
 
+// The folder's name holds the version of the OCR program, so a configured one is gone after an update.
+std::string find_tessdata(const std::string &configured) {
+    if (tvk_access(configured, F_OK) == 0)
+        return configured;
+    constexpr const char *root = "/usr/share/tesseract-ocr";
+    std::string newest;
+    for (const std::string &version : dir_list(root).value_or(std::vector<std::string>())) {
+        std::string folder = gen_path({root, version, "tessdata"});
+        if (tvk_access(folder, F_OK) == 0 && ::strverscmp(folder.c_str(), newest.c_str()) > 0)
+            newest = folder;
+    }
+    return newest.empty() ? configured : newest;
+}
+
 // Missing items take their defaults.
 void read_programs(ktl_env_t &env, ktl_cfg_t &cfg) {
+    std::lock_guard guard(ktl::env_mutex);
     auto read = [&](cstr name, cstr otherwise) {
         return ktl_cfg_id_get_str(&cfg.item, "GlobalSymbols." + name.str(), otherwise);
     };
@@ -22,7 +39,8 @@ void read_programs(ktl_env_t &env, ktl_cfg_t &cfg) {
     env.path_tesseract_exe = read("tesseract_exe", "/usr/bin/tesseract");
     env.path_tesseract_exe_ktl = env.path_tesseract_exe;
     env.path_tesseract = tvk_split_path(env.path_tesseract_exe).value_or("/usr/bin");
-    env.path_tesseract_tessdata = read("tesseract_tessdata", "/usr/share/tesseract-ocr/4.00/tessdata");
+    env.path_tesseract_tessdata =
+        find_tessdata(read("tesseract_tessdata", "/usr/share/tesseract-ocr/4.00/tessdata"));
 }
 
 } // namespace
@@ -56,6 +74,7 @@ int ktl_env_check_tesseract(ktl_env_t *env) {
     env = ktl::env_or_own(env);
     if (!env)
         return 1;
+    std::lock_guard guard(ktl::env_mutex);
     const struct {
         std::uint32_t bit;
         const std::string &path;
@@ -66,17 +85,18 @@ int ktl_env_check_tesseract(ktl_env_t *env) {
         {OPTION_PDFTK, env->path_pdftk_exe, " "},
     };
     LogPrint(1, "ktl_env_check_tesseract: entry\n");
+    std::uint32_t bits = 0;
     for (const auto &program : programs) {
-        env->option_tesseract &= ~program.bit;
         if (program.path.empty())
             continue;
         LogPrint(1, "ktl_env_check_tesseract: check >%s<\n", program.path.c_str());
         bool found = tvk_access(program.path, F_OK) == 0;
         if (found)
-            env->option_tesseract |= program.bit;
+            bits |= program.bit;
         LogPrint(1, "ktl_env_check_tesseract: check %s%s>%s<\n", found ? "OK" : "FAILED", program.gap,
                  program.path.c_str());
     }
+    env->option_tesseract = bits;
     LogPrint(1, "ktl_env_check_tesseract: exit\n");
     return 0;
 }

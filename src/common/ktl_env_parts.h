@@ -7,8 +7,8 @@
 
 namespace ktl {
 
-// Guards the symbols and the main configuration. Recursive, because a refused value is shown to the user, and
-// windows go on reading meanwhile.
+// Guards the symbols, the main configuration and the texts that change with it. Recursive, because a refused
+// value is shown to the user, and windows go on reading meanwhile.
 extern std::recursive_mutex env_mutex;
 
 inline ktl_env_t *env_or_own(ktl_env_t *env) {
@@ -23,6 +23,8 @@ void make_folder(cstr path, int step);
 void define_places(ktl_env_t &env);
 // All others that are built in. A value that the user stored wins, once the file is read again.
 void define_symbols(ktl_env_t &env);
+// A folder symbol that was left without value takes its built-in one.
+void restore_empty_folders(ktl_env_t &env);
 
 // The folders and files below the roots, which are set.
 void set_folders(ktl_env_t &env);

@@ -36,6 +36,7 @@ std::string choose(ktl_env_t &env, const std::string &custom, const std::string 
 } // namespace
 
 void ktl_env_create_path_view_active(ktl_env_t *env) {
+    std::lock_guard guard(ktl::env_mutex);
     env = env_or_own(env);
     if (env)
         env->path_view_active = choose(*env, env->path_view_custom, env->path_view_system,
@@ -43,6 +44,7 @@ void ktl_env_create_path_view_active(ktl_env_t *env) {
 }
 
 void ktl_env_create_path_icon_active(ktl_env_t *env) {
+    std::lock_guard guard(ktl::env_mutex);
     env = env_or_own(env);
     if (env)
         env->path_icon_active = choose(*env, env->path_icon_custom, env->path_icon_system,
@@ -50,6 +52,7 @@ void ktl_env_create_path_icon_active(ktl_env_t *env) {
 }
 
 void ktl_env_create_path_theme_active(ktl_env_t *env) {
+    std::lock_guard guard(ktl::env_mutex);
     env = env_or_own(env);
     if (env)
         env->path_theme_active =
@@ -60,7 +63,7 @@ void ktl_env_create_path_theme_active(ktl_env_t *env) {
 std::optional<std::string> ktl_env_check_view_file(cstr dir, cstr file) {
     if (!KTL_ENV || dir.empty() || file.empty())
         return std::nullopt;
-    std::string path = gen_path({KTL_ENV->path_view_active, dir, file});
+    std::string path = gen_path({ktl_env_get_member(nullptr, &ktl_env_t::path_view_active), dir, file});
     bool found = tvk_access(path, F_OK) == 0;
     std::string line = "ktl_env_check_view_file: >" + path + (found ? "< found\n" : "< not found\n");
     l_print(line);

@@ -5,6 +5,8 @@
 #include "common/ktl_home.h"
 #include "common/ktl_read_env.h"
 
+#include <algorithm>
+#include <array>
 #include <cstdlib>
 
 namespace {
@@ -22,7 +24,7 @@ const struct {
 } symbols[] = {
     // Scanners
     {"DEFAULT_SCANNER_NAME", "default", kept, SYM_IP},
-    {"DEFAULT_SCANNER", "192.168.1.50", kept, SYM_IP},
+    {"DEFAULT_SCANNER", KTL_DEFAULT_SCANNER, kept, SYM_IP},
     {"DEFAULT_PROXY", "", kept, SYM_IP},
     // Default folders
     {"DEFAULT_IMAGE_PATH", "$(KTL_PATH_IMAGE)", stored},
@@ -160,6 +162,11 @@ void define(ktl_env_t &env, how kind, int typ, cstr name, cstr value) {
         ktl_sym_volatile_set(env.ktl_sym.get(), typ, name, value);
 }
 
+bool names_folder(const std::string &symbol) {
+    return std::ranges::any_of(std::array{"PATH", "DIR", "HOME"},
+                               [&](const char *word) { return symbol.find(word) != symbol.npos; });
+}
+
 } // namespace
 
 namespace ktl {
@@ -189,6 +196,19 @@ void define_symbols(ktl_env_t &env) {
         define(env, row.kind, row.typ, row.name, row.value);
     define(env, kept, SYM_PATH, "USER_IMAGE_VIEWER",
            ktl_sym_get_raw(env.ktl_sym.get(), "SYSTEM_IMAGE_VIEWER"));
+}
+
+void restore_empty_folders(ktl_env_t &env) {
+    ktl_env_t built_in;
+    built_in.home = env.home;
+    built_in.home_user = env.home_user;
+    built_in.path_user_cfg = env.path_user_cfg;
+    define_symbols(built_in);
+    for (const tvk_sym_entry_t &entry : built_in.ktl_sym->sym_file.entries()) {
+        tvk_sym_entry_t *own = env.ktl_sym->sym_file.find(entry.name);
+        if (own && cstr(own->value).empty() && names_folder(entry.name))
+            own->value = entry.value;
+    }
 }
 
 } // namespace ktl

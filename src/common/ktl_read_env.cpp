@@ -31,6 +31,11 @@ bool exists(cstr path) {
     return tvk_access(path, F_OK) == 0;
 }
 
+bool is_same_folder(const std::string &a, const std::string &b) {
+    std::error_code missing;
+    return a == b || std::filesystem::equivalent(a, b, missing);
+}
+
 // Marker files beside "bin" tell that an installation carries its data with it, on a stick for example. True
 // when they fix the root of the program.
 bool read_markers() {
@@ -71,11 +76,14 @@ bool read_symbols(ktl_env_t &env, bool is_portable) {
     sym.sym_file = env.stored_symbols;
     ktl::define_symbols(env);
     tvk_sym_file_update_symtab(sym.sym_file, env.stored_symbols);
+    ktl::restore_empty_folders(env);
     if (error && !is_new)
         env.stored_symbols = sym.sym_file; // no default replaces what could not be read
-    if (is_portable)
-        ktl::define_places(env); // they moved with the installation
-    if (is_new || is_portable) {
+    bool has_moved =
+        is_portable || !is_same_folder(ktl_env_get(&env, "KTL_PATH_USER_CFG"), env.path_user_cfg);
+    if (has_moved)
+        ktl::define_places(env);
+    if (is_new || has_moved) {
         ktl::make_folder(env.path_user_cfg, 0);
         error = ktl_write_env(&env);
         if (error)
@@ -88,7 +96,7 @@ void set_variables(const ktl_env_t &env) {
     const char *path = std::getenv("PATH");
     ::setenv("PATH", (env.path_bin + ":" + (path ? path : "")).c_str(), 1);
     dbg_printf("ktl_env_init_def: PATH=%s\n", std::getenv("PATH"));
-    ::setenv("MAGICK_CONFIGURE_PATH", env.path_bin.c_str(), 1);
+    ::setenv("MAGICK_CONFIGURE_PATH", env.path_bin.c_str(), 0); // the limits for large pages
     ::setenv("CYGWIN", "nodosfilewarning", 1);
 }
 

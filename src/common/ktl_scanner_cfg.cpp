@@ -1,6 +1,7 @@
 #include "common/ktl_scanner_cfg.h"
 
 #include "base/core/format.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
@@ -38,7 +39,7 @@ std::string folder(cstr path) {
 // Ids come from the scanners themselves.
 bool is_file_name(cstr id) {
     return !id.empty() && id.view().find_first_of(ktl::path_separators) == std::string_view::npos && id != "."
-           && id != "..";
+           && id != ".." && !tvk_is_lock_or_temp_file(id);
 }
 
 } // namespace

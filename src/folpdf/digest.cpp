@@ -30,10 +30,10 @@ std::string folpdf_date(std::time_t now) {
     ::localtime_r(&now, &local);
     std::string date = ktl::format("D:%i%02i%02i%02i%02i%02i", local.tm_year + 1900, local.tm_mon + 1,
                                    local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec);
-    long hours = local.tm_gmtoff / 3600;
-    if (hours == 0 || local.tm_gmtoff % 3600 != 0)
-        return date;
-    return date + ktl::format("%c%02li'00'", hours > 0 ? '+' : '-', std::labs(hours));
+    long minutes = std::labs(local.tm_gmtoff) / 60;
+    if (minutes == 0)
+        return date + "Z";
+    return date + ktl::format("%c%02li'%02li'", local.tm_gmtoff > 0 ? '+' : '-', minutes / 60, minutes % 60);
 }
 
 std::string folpdf_calc_md5sum(cstr text, int count) {
@@ -42,4 +42,8 @@ std::string folpdf_calc_md5sum(cstr text, int count) {
 
 std::string folpdf_calc_sha256sum(cstr text, int count) {
     return calc_sum(EVP_sha256(), text, 1025, count);
+}
+
+std::string folpdf_calc_sha512sum(cstr text, int count) {
+    return calc_sum(EVP_sha512(), text, 1024, count);
 }

@@ -293,7 +293,7 @@ void folpdf_finish(folpdf_t *p) {
         usage_error("folpdf_finish(): Something went terribly wrong here");
     if (p->state == FOLPDF_STATE_PAGEINPROGRESS)
         usage_error("folpdf_finish(): call folpdf_page_end() before this one");
-    bool has_xmp = folpdf_has_xmp_file(p) || meta_has_data(&p->meta, META_IN_XMP);
+    bool has_xmp = folpdf_has_xmp(p);
     write_pages(p);
     write_catalog(p, has_xmp);
     folpdf_obj(p, FOLPDF_OBJ_OUTLINES, "  /Type /Outlines\r\n  /Count 0", true);
@@ -331,4 +331,8 @@ void folpdf_set_xmp_file(folpdf_t *p, cstr file) {
 
 int folpdf_has_xmp_file(const folpdf_t *p) {
     return p && !p->xmp_file.empty();
+}
+
+bool folpdf_has_xmp(const folpdf_t *p) {
+    return folpdf_has_xmp_file(p) || meta_has_data(&p->meta, META_IN_XMP);
 }

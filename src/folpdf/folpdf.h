@@ -91,11 +91,14 @@ int folpdf_add_meta_item(folpdf_t *p, cstr item, cstr value, int type, int flags
 // A finished XMP packet in place of one made from the items. A file that does not exist is none.
 void folpdf_set_xmp_file(folpdf_t *p, cstr file);
 int folpdf_has_xmp_file(const folpdf_t *p);
+// Whether the document gets a packet of either kind.
+bool folpdf_has_xmp(const folpdf_t *p);
 
-// Local time, such as "D:20240131180509+01'00'"; the zone only when it is whole hours from UTC.
+// Local time, such as "D:20240131180509+01'00'"; "Z" stands for no difference to UTC.
 std::string folpdf_date(std::time_t now);
 
 // The digest of a text, of which at most 1024 characters count, or 1025 for SHA-256, as hexadecimal digits.
 // Without a text that of the current time and, unless it is 0, the number.
 std::string folpdf_calc_md5sum(cstr text, int count);
 std::string folpdf_calc_sha256sum(cstr text, int count);
+std::string folpdf_calc_sha512sum(cstr text, int count);

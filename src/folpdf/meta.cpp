@@ -68,6 +68,30 @@ void rdf_output(const meta_t *meta, const char *prefix, const meta_item_t &item)
     mprintf(meta, "\r\n</rdf:%s>\r\n</%s:%s>\r\n", list, prefix, name);
 }
 
+// An archive's validator refuses properties that neither the standard nor the packet itself describes.
+void describe_own_namespace(const meta_t *meta) {
+    mprintf(meta,
+            "<rdf:Description xmlns:pdfaExtension=\"http://www.aiim.org/pdfa/ns/extension/\""
+            " xmlns:pdfaSchema=\"http://www.aiim.org/pdfa/ns/schema#\""
+            " xmlns:pdfaProperty=\"http://www.aiim.org/pdfa/ns/property#\" rdf:about=\"\">\r\n"
+            "<pdfaExtension:schemas><rdf:Bag><rdf:li rdf:parseType=\"Resource\">\r\n"
+            "<pdfaSchema:schema>What the scanner tells</pdfaSchema:schema>\r\n"
+            "<pdfaSchema:namespaceURI>%s</pdfaSchema:namespaceURI>\r\n"
+            "<pdfaSchema:prefix>skv</pdfaSchema:prefix>\r\n"
+            "<pdfaSchema:property><rdf:Seq>\r\n",
+            SKV_XMP_NAMESPACE);
+    for (const meta_item_t &item : meta->items)
+        if (item.flags & META_IN_XMP && item.type == META_NS_SKV)
+            mprintf(meta,
+                    "<rdf:li rdf:parseType=\"Resource\"><pdfaProperty:name>%s</pdfaProperty:name>"
+                    "<pdfaProperty:valueType>Text</pdfaProperty:valueType>"
+                    "<pdfaProperty:category>internal</pdfaProperty:category>"
+                    "<pdfaProperty:description>The scanner's %s</pdfaProperty:description></rdf:li>\r\n",
+                    item.item.c_str(), item.item.c_str());
+    mprintf(meta, "</rdf:Seq></pdfaSchema:property>\r\n</rdf:li></rdf:Bag></pdfaExtension:schemas>\r\n");
+    close_description(meta);
+}
+
 } // namespace
 
 int meta_add_item(meta_t *meta, cstr item, cstr value, int type, int flags) {
@@ -103,11 +127,12 @@ void meta_output_xmp(const meta_t *meta, cstr mac) {
                 rdf_output(meta, space.prefix, item);
         close_description(meta);
     }
+    describe_own_namespace(meta);
     open_description(meta, "xmpMM", "http://ns.adobe.com/xap/1.0/mm/");
     mprintf(meta, "<xmpMM:DocumentID>uuid:%s</xmpMM:DocumentID>\r\n", uuid.c_str());
     close_description(meta);
     open_description(meta, "pdfaid", "http://www.aiim.org/pdfa/ns/id/");
-    mprintf(meta, "<pdfaid:part>1</pdfaid:part>\r\n<pdfaid:conformance>A</pdfaid:conformance>\r\n");
+    mprintf(meta, "<pdfaid:part>1</pdfaid:part>\r\n<pdfaid:conformance>B</pdfaid:conformance>\r\n");
     close_description(meta);
     mprintf(meta, "</rdf:RDF>\r\n</x:xmpmeta>\r\n");
     // Room for changes in place.

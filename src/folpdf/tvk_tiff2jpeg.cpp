@@ -1,7 +1,7 @@
 #include "folpdf/tvk_tiff2jpeg.h"
 
 #include "base/files/atomic_file.h"
-#include "folpdf/tiff_rows.h"
+#include "image/tiff_rows.h"
 #include "image/tvk_img_check.h"
 
 #include <cmath>

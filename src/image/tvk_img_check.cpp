@@ -99,19 +99,16 @@ std::optional<unsigned> pnm_number(std::FILE *stream) {
 
 std::optional<std::string> tvk_pnm_get_word(std::FILE *stream) {
     static constexpr std::size_t max_length = 69;
-    int c;
-    do
-        c = std::fgetc(stream);
-    while (is_white(c));
-
-    while (c == '#') {
+    int c = std::fgetc(stream);
+    for (; is_white(c) || c == '#'; c = std::fgetc(stream)) {
+        if (c != '#')
+            continue;
         LogPrint(1, "tvk_pnm_get_word: comment\n");
         while (!is_line_end(c) && c != EOF)
             c = std::fgetc(stream);
         if (c == EOF)
             return std::nullopt;
         LogPrint(1, "tvk_pnm_get_word: comment ende 1\n");
-        c = std::fgetc(stream);
     }
 
     std::string word;
@@ -122,8 +119,7 @@ std::optional<std::string> tvk_pnm_get_word(std::FILE *stream) {
         }
         word += static_cast<char>(c);
     }
-    if (!word.empty())
-        LogPrint(1, "tvk_pnm_get_word: ende >%s< >%c<\n", word.c_str(), c);
+    LogPrint(1, "tvk_pnm_get_word: ende >%s< >%c<\n", word.c_str(), c);
     return word;
 }
 

@@ -36,7 +36,7 @@ int tvk_read_img_format(cstr path);
 int tvk_read_img_format(int fd, cstr name);
 const char *tvk_get_img_ext(int format);
 
-// The words of a PNM header, comments skipped. Nothing when none can be read; an empty word is possible.
+// The words of a PNM header, comments skipped. Nothing when none can be read.
 std::optional<std::string> tvk_pnm_get_word(std::FILE *stream);
 // The next one or two of them as numbers. 1, or 0 when a word is missing or no number.
 int tvk_pnm_get_gray(std::FILE *stream, unsigned &max);

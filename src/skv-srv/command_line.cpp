@@ -63,6 +63,7 @@ bool parse_command_line(std::span<char *const> args, service_state &state) {
         {"port", &state.port, "Listen on port."},
         {"par_file", &state.session_par_file, "Paramter file."},
         {"timeout", &state.session_timeout, "Session timeout."},
+        {"idle_timeout", &state.idle_timeout, "Close connections without a request after these seconds."},
         {"major", &state.session_major, "Firmware major number."},
         {"minor", &state.session_minor, "Firmware minor."},
         {"api_major", &state.session_api_major, "Api major number."},

@@ -26,6 +26,10 @@ namespace {
 
 constexpr std::size_t largest_form = 1'000'000;
 
+// Set once; the threads use them until the process ends.
+http_handler serve_request;
+unsigned idle_limit; // seconds
+
 // One request from its first line to the end of its reply.
 struct exchange {
     http_request request;
@@ -131,7 +135,7 @@ mhd_response file_response(MHD_Connection *connection, http_reply &reply) {
 }
 
 // Called once for the head of a request, once for every piece of its body, and once at its end.
-MHD_Result answer(void *handler, MHD_Connection *connection, const char *, const char *, const char *,
+MHD_Result answer(void *, MHD_Connection *connection, const char *, const char *, const char *,
                   const char *body, std::size_t *body_size, void **context) {
     auto &current = *static_cast<exchange *>(*context);
     if (!current.head_read) {
@@ -155,7 +159,9 @@ MHD_Result answer(void *handler, MHD_Connection *connection, const char *, const
         return MHD_YES;
     }
 
-    (*static_cast<http_handler *>(handler))(current.reply, current.request);
+    // A scan may wait for its button, and a client take its time over an image.
+    MHD_set_connection_option(connection, MHD_CONNECTION_OPTION_TIMEOUT, 0U);
+    serve_request(current.reply, current.request);
     mhd_response response =
         current.reply.file_fd ? file_response(connection, current.reply) : text_response(current.reply.body);
     MHD_add_response_header(response.get(), "Content-Type", current.reply.content_type.c_str());
@@ -178,6 +184,7 @@ void end_exchange(void *, MHD_Connection *connection, void **context, MHD_Reques
     std::unique_ptr<exchange> current(static_cast<exchange *>(std::exchange(*context, nullptr)));
     if (!current)
         return;
+    MHD_set_connection_option(connection, MHD_CONNECTION_OPTION_TIMEOUT, idle_limit);
     if (reason != MHD_REQUEST_TERMINATED_COMPLETED_OK)
         trace("%s: the client hung up", current->request.path.c_str());
     else if (current->has_body)
@@ -262,15 +269,15 @@ std::vector<ktl::unique_fd> http_listen(const std::string &address, std::string 
     return sockets;
 }
 
-bool http_serve(std::vector<ktl::unique_fd> sockets, http_handler handler) {
-    static http_handler shared; // the threads use it until the process ends
-    shared = handler;
+bool http_serve(std::vector<ktl::unique_fd> sockets, http_handler handler, unsigned idle_seconds) {
+    serve_request = handler;
+    idle_limit = idle_seconds;
     for (ktl::unique_fd &socket : sockets) {
-        MHD_Daemon *daemon =
-            MHD_start_daemon(MHD_USE_THREAD_PER_CONNECTION | MHD_USE_POLL_INTERNAL_THREAD, 0, nullptr,
-                             nullptr, answer, &shared, MHD_OPTION_LISTEN_SOCKET, socket.get(),
-                             MHD_OPTION_STRICT_FOR_CLIENT, -1, MHD_OPTION_URI_LOG_CALLBACK, begin_exchange,
-                             nullptr, MHD_OPTION_NOTIFY_COMPLETED, end_exchange, nullptr, MHD_OPTION_END);
+        MHD_Daemon *daemon = MHD_start_daemon(
+            MHD_USE_THREAD_PER_CONNECTION | MHD_USE_POLL_INTERNAL_THREAD, 0, nullptr, nullptr, answer,
+            nullptr, MHD_OPTION_CONNECTION_TIMEOUT, idle_limit, MHD_OPTION_LISTEN_SOCKET, socket.get(),
+            MHD_OPTION_STRICT_FOR_CLIENT, -1, MHD_OPTION_URI_LOG_CALLBACK, begin_exchange, nullptr,
+            MHD_OPTION_NOTIFY_COMPLETED, end_exchange, nullptr, MHD_OPTION_END);
         if (!daemon)
             return false;
         socket.release(); // the daemon's own now

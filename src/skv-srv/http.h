@@ -51,7 +51,8 @@ using http_handler = void (*)(http_reply &, const http_request &);
 std::vector<ktl::unique_fd> http_listen(const std::string &address, std::string &error);
 
 // Answers every request with `handler`, in the background, until the process ends. False when that fails.
-bool http_serve(std::vector<ktl::unique_fd> sockets, http_handler handler);
+// A connection that sends no request for `idle_seconds` is closed, since their number is limited.
+bool http_serve(std::vector<ktl::unique_fd> sockets, http_handler handler, unsigned idle_seconds);
 
 // "a=1&b" as decoded names and values.
 std::vector<std::pair<std::string, std::string>> parse_form(const std::string &form);

@@ -3,6 +3,7 @@
 #include "command_line.h"
 #include "console.h"
 #include "http.h"
+#include "image/magick_limits.h"
 #include "options.h"
 #include "pages.h"
 #include "scan.h"
@@ -80,6 +81,7 @@ void route(http_reply &reply, const http_request &request) {
 } // namespace
 
 int main(int argc, char **argv) {
+    ktl::use_own_magick_limits();
     service_state start;
     if (!parse_command_line({argv + 1, argv + argc}, start))
         return 2;
@@ -101,7 +103,7 @@ int main(int argc, char **argv) {
     trace("start server");
     if (!start.image_enhancement)
         std::thread(keystroke_thread).detach();
-    if (sockets.empty() || !http_serve(std::move(sockets), route)) {
+    if (sockets.empty() || !http_serve(std::move(sockets), route, unsigned(start.idle_timeout))) {
         trace_error("ListenAndServe: %s", error.empty() ? "no threads" : error.c_str());
         ::_exit(1);
     }

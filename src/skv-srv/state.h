@@ -27,6 +27,7 @@ struct service_state {
     std::string port = ":8080";
     std::string session_par_file;
     std::int64_t session_timeout = 120; // seconds
+    std::int64_t idle_timeout = 60;     // seconds that a connection may stay without a request
     std::int64_t session_major = 6, session_minor = 30;
     std::int64_t session_api_major = 2, session_api_minor = 2;
     std::int64_t session_device_type = 0, session_sub_device_type = 0, session_device_class = 0;

@@ -41,7 +41,8 @@ TEST_F(KtlCfgText, ReadsWhatPeopleWriteAndWritesOneForm) {
         {"enable a disable b void c - int d 1", "enable \"a\"\ndisable \"b\"\nvoid c\nint d 1\n"},
         {"int version 1 int enable 2", "int \"version\" 1\nint \"enable\" 2\n"},
         {"A { group \"b c\" { int d 1", "group  \"A\" {\n  group  \"b c\" {\n    int d 1\n  }\n}\n"},
-        {"int a 1 } int b 2", "int a 1\n"},
+        {"# old value\nint a 1 string b \"x\"\n#\n# 5 \"open\nint c 2 # 7",
+         "int a 1\nstring b   \"x\"\nint c 2\n"},
     };
     for (const auto &c : cases) {
         auto cfg = load(c.text);
@@ -150,4 +151,14 @@ TEST_F(KtlCfgText, LimitsTheDepthOfGroups) {
     EXPECT_EQ(load(nested(256))->error, 0);
     EXPECT_EQ(load(nested(257))->error, CFG_ERR_READ);
     EXPECT_EQ(load(nested(1000000))->error, CFG_ERR_READ);
+}
+
+TEST_F(KtlCfgText, AFileThatIsReadInPartIsNotWrittenOver) {
+    for (const char *text :
+         {"int a 1 } int b 2", "int a 1 /* int b 2", "A { string a \"cut", "string a \"b\" \"c\\"}) {
+        auto cfg = load(text);
+        EXPECT_EQ(cfg->error, CFG_ERR_READ) << text;
+        EXPECT_NE(ktl_cfg_write(cfg.get()), 0) << text;
+        EXPECT_EQ(ktl::test::read_file(path), text);
+    }
 }

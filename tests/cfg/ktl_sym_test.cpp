@@ -17,6 +17,7 @@ TEST_F(KtlSym, ExpandsReferences) {
     for (auto [name, value] : {std::pair("Log", "$(KTL_HOME)/log"),
                                {"Dos", "a\\b"},
                                {"Price", "5 $"},
+                               {"Label", "$(Price) each"},
                                {"Port", "$(Base)1"},
                                {"Base", "80"},
                                {"Empty", ""},
@@ -29,12 +30,13 @@ TEST_F(KtlSym, ExpandsReferences) {
     EXPECT_EQ(ktl_sym_get_raw(sym.get(), "log"), "$(KTL_HOME)/log");
     EXPECT_EQ(ktl_sym_get(ktl_sym_dup(sym.get()).get(), "Log"), "/data/log");
     EXPECT_EQ(ktl_sym_get(sym.get(), "Dos"), "a/b");
-    EXPECT_EQ(ktl_sym_get(sym.get(), "Price"), std::nullopt);
+    EXPECT_EQ(ktl_sym_get(sym.get(), "Price"), "5 $");
+    EXPECT_EQ(ktl_sym_get(sym.get(), "Label"), "5 $ each");
     EXPECT_EQ(ktl_sym_get(sym.get(), "Empty"), std::nullopt);
     EXPECT_EQ(ktl_sym_get(sym.get(), "Missing"), std::nullopt);
     EXPECT_EQ(ktl_sym_get(sym.get(), "Gap"), "ab");
     EXPECT_EQ(ktl_sym_get_int(sym.get(), "Port", 7), 801);
-    EXPECT_EQ(ktl_sym_get_int(sym.get(), "Price", 7), 7);
+    EXPECT_EQ(ktl_sym_get_int(sym.get(), "Missing", 7), 7);
     EXPECT_EQ(ktl_sym_get_int(nullptr, "Port", 7), 7);
 }
 
@@ -72,7 +74,6 @@ TEST_F(KtlSym, WhatCannotBeReadIsNotOpenedForWriting) {
     EXPECT_STREQ(ktl_sym_get_err_str(sym->error), "ERROR: open symbol file");
     EXPECT_EQ(sym->info.entry->msg, "ERROR: open symbol file");
     EXPECT_EQ(sym->file, "");
-    EXPECT_EQ(ktl_sym_open(dir.path(), 0)->error, 0);
 }
 
 TEST_F(KtlSym, AFailedWriteIsReported) {
@@ -81,4 +82,19 @@ TEST_F(KtlSym, AFailedWriteIsReported) {
     EXPECT_NE(ktl_sym_write_file(sym.get(), dir / "no/folder"), 0);
     EXPECT_NE(ktl_sym_write_file(sym.get(), dir.path()), 0);
     EXPECT_EQ(ktl_sym_write(nullptr), 1000);
+}
+
+TEST_F(KtlSym, AStoreThatWasNotReadIsNeverWritten) {
+    auto fresh = ktl_sym_open(path, 0);
+    EXPECT_EQ(fresh->error, 0);
+    ktl_sym_set(fresh.get(), SYM_STRING, "Old", "kept");
+    EXPECT_EQ(ktl_sym_write(fresh.get()), 0);
+    const std::string stored = read_file(path);
+
+    auto holder = ktl_sym_open(path, 255), locked = ktl_sym_open(path, 255);
+    EXPECT_EQ(ktl_sym_write(locked.get()), LOCK_ERR_LOCKED);
+    auto unreadable = ktl_sym_open(dir.path(), 0); // permissions would not stop the superuser
+    EXPECT_EQ(unreadable->error, 16);
+    EXPECT_EQ(ktl_sym_write_file(unreadable.get(), path), 16);
+    EXPECT_EQ(read_file(path), stored);
 }

@@ -1,8 +1,10 @@
 #include "common/copy_dir.h"
 #include "test-support/temp_dir.h"
 
+#include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;
@@ -85,4 +87,35 @@ TEST_F(CopyDir, PrunesFoldersWithoutFiles) {
     EXPECT_FALSE(file_exists(src + "/empty"));
     EXPECT_EQ(read_file(src + "/a/b/page"), "image");
     EXPECT_EQ(read_file(src + "/list"), "new");
+}
+
+TEST_F(CopyDir, TellsOfAFullDisk) {
+    write_file(src + "/a/b/page", std::string(200'000, 'x'));
+    const auto copy_with_little_room = [&] {
+        std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit room{100'000, 100'000};
+        ::setrlimit(RLIMIT_FSIZE, &room);
+        ::_exit(copy_dir(src, dst, 0));
+    };
+    EXPECT_EXIT(copy_with_little_room(), testing::ExitedWithCode(1), "");
+    EXPECT_EQ(read_file(dst + "/list"), "new");
+    EXPECT_FALSE(file_exists(dst + "/a/b/page"));
+}
+
+TEST_F(CopyDir, EndsWhenItIsStopped) {
+    ktl::stop_flag stop;
+    stop.set();
+    EXPECT_EQ(copy_dir(src, dst, 0, &stop), 1);
+    EXPECT_TRUE(fs::is_empty(dst));
+}
+
+TEST_F(CopyDir, DeletingALinkLeavesItsFolder) {
+    const std::string link = dir / "link";
+    fs::create_directory_symlink(src, link);
+    EXPECT_EQ(del_dir(link + "/"), 0);
+    EXPECT_FALSE(fs::is_symlink(link));
+    fs::create_directory_symlink(src, link);
+    EXPECT_EQ(del_dir_ext(link, DEL_DIR_SELF), 0);
+    EXPECT_FALSE(fs::is_symlink(link));
+    EXPECT_EQ(read_file(src + "/a/b/page"), "image");
 }

@@ -138,7 +138,13 @@ TEST_F(Env, GlobalSymbolsNameTheOutsidePrograms) {
 
     std::filesystem::remove(home / "tessdata");
     EXPECT_EQ(ktl_env_read_global_symbols(nullptr), 0);
-    EXPECT_EQ(std::getenv("TESSDATA_PREFIX"), nullptr);
+    if (file_exists("/usr/share/tesseract-ocr/5/tessdata")) {
+        EXPECT_EQ(env->path_tesseract_tessdata, "/usr/share/tesseract-ocr/5/tessdata");
+        EXPECT_EQ(std::getenv("TESSDATA_PREFIX"), env->path_tesseract_tessdata);
+    } else {
+        EXPECT_EQ(std::getenv("TESSDATA_PREFIX"), nullptr);
+    }
+    EXPECT_NE(read_file(env->file_global_symbols).find(home / "tessdata"), std::string::npos);
 
     write_file(env->file_global_symbols, "GlobalSymbols { string pdftk_exe \"x\" torn ?");
     EXPECT_EQ(ktl_env_read_global_symbols(nullptr), 1);
@@ -182,4 +188,37 @@ TEST(GlobalFlags, ThreadsClearOnlyTheirOwnBit) {
     toggle(GLOBAL_HOTKEY);
     scan.join();
     EXPECT_EQ(global_flags.flags, 0u);
+}
+
+TEST_F(Env, TypedSettersTakeWhatCallersHave) {
+    ktl_env_cfg_open(nullptr, "KTL_CFG_FILE");
+    const char *nothing = nullptr;
+    EXPECT_EQ(ktl_env_cfg_set_str(nullptr, "Text", nothing), 0);
+    EXPECT_EQ(ktl_env_cfg_set_double(nullptr, "Scale", 2), 0);
+    EXPECT_EQ(ktl_env_cfg_set_int(nullptr, "Offset", -3), 0);
+    EXPECT_EQ(ktl_env_cfg_set_uint(nullptr, "Mask", 0xffffffff), 0);
+    reopen();
+    EXPECT_EQ(ktl_cfg_id_get_double(&env->ktl_cfg->item, "Scale", 0), 2.0);
+    EXPECT_EQ(ktl_env_cfg_get_int(nullptr, "Offset", 0), -3);
+    EXPECT_EQ(ktl_env_cfg_get_uint(nullptr, "Mask", 0), 0xffffffff);
+}
+
+TEST_F(Env, WorkersSeeWholeValuesWhileTheSettingsAreReadAgain) {
+    env->file_global_symbols = home / "global-symbols";
+    const std::string programs[] = {home / "a", home / std::string(200, 'b')};
+    auto read_with = [&](const std::string &program) {
+        write_file(program, "");
+        write_file(env->file_global_symbols, "GlobalSymbols { string tesseract_exe \"" + program + "\" }");
+        EXPECT_EQ(ktl_env_read_global_symbols(nullptr), 0);
+    };
+    read_with(programs[0]);
+    std::jthread worker([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            ASSERT_TRUE(env->option_tesseract & OPTION_TESSERACT);
+            std::string seen = ktl_env_get_member(nullptr, &ktl_env_t::path_tesseract_exe);
+            ASSERT_TRUE(seen == programs[0] || seen == programs[1]) << seen;
+        }
+    });
+    for (int round = 1; round < 20; round++)
+        read_with(programs[round % 2]);
 }

@@ -101,3 +101,9 @@ TEST(WakeOnLan, TheCommandSaysWhatItDoes) {
     run({}, result);
     EXPECT_EQ(result, 4);
 }
+
+TEST(ScannerCfg, ALeftOverLockIsNoScanner) {
+    temp_dir dir;
+    write_file(dir / "0000000001-lock", "");
+    EXPECT_EQ(ktl_scanner_cfg_read_file(dir.path(), "0000000001-lock").scanner_id, "");
+}

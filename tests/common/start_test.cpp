@@ -208,3 +208,28 @@ TEST(Start, TellsOfAFolderThatCannotBeMade) {
     EXPECT_EQ(output.find("KTL_HOME="), output.npos);
     EXPECT_EQ(read_file(w.data), "in the way");
 }
+
+TEST(Start, AHomeMayBeMovedAndHaveADollarInItsName) {
+    workstation w;
+    auto start_in = [&](const std::string &home, std::vector<std::string> words) {
+        ::setenv("HOME", home.c_str(), 1);
+        ::setenv("KTL_DATA", home.c_str(), 1);
+        return w.start(std::move(words));
+    };
+    const std::string before = w.home / "before", after = w.home / "after$";
+    fs::create_directory(before);
+    start_in(before, {"USER_VIEW=mine"});
+    fs::rename(before, after);
+    const std::string said = start_in(after, {"DEFAULT_IMAGE_PATH", "USER_VIEW"});
+    EXPECT_NE(said.find("DEFAULT_IMAGE_PATH=" + after + "/Skarvel 6.00/capture\nUSER_VIEW=mine\n"), said.npos)
+        << said;
+    EXPECT_FALSE(file_exists(before));
+}
+
+TEST(Start, AFolderThatWasStoredEmptyIsTheBuiltInOne) {
+    workstation w;
+    const std::string expected = "DEFAULT_IMAGE_PATH=" + w.data + "/capture\n";
+    EXPECT_NE(w.start({"DEFAULT_IMAGE_PATH=", "DEFAULT_TEMPL_PATH=", "DEFAULT_IMAGE_PATH"}).find(expected),
+              std::string::npos);
+    EXPECT_NE(w.start({"DEFAULT_IMAGE_PATH"}).find(expected), std::string::npos);
+}

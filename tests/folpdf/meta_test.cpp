@@ -58,7 +58,7 @@ TEST(meta, ends_the_packet_with_room_for_changes) {
     std::size_t descriptions = 0;
     for (std::size_t at = 0; (at = out.text.find("<rdf:Description", at)) != out.text.npos; at++)
         descriptions++;
-    EXPECT_EQ(descriptions, 7);
+    EXPECT_EQ(descriptions, 8);
 }
 
 TEST(meta, writes_dates_of_every_zone) {
@@ -66,9 +66,9 @@ TEST(meta, writes_dates_of_every_zone) {
     struct {
         const char *zone, *xmp, *pdf;
     } const cases[] = {
-        {"UTC0", "2024-01-31T17:05:09Z", "D:20240131170509"},
+        {"UTC0", "2024-01-31T17:05:09Z", "D:20240131170509Z"},
         {"CET-1", "2024-01-31T18:05:09+01:00", "D:20240131180509+01'00'"},
-        {"XXX5:30", "2024-01-31T11:35:09-05:30", "D:20240131113509"},
+        {"XXX5:30", "2024-01-31T11:35:09-05:30", "D:20240131113509-05'30'"},
         {"XXX3XDT,0,364", "2024-01-31T15:05:09-02:00", "D:20240131150509-02'00'"}, // summer time
     };
     const char *zone = std::getenv("TZ");

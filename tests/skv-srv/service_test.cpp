@@ -198,4 +198,19 @@ TEST(SkvSrv, ServesTheProtocolToOneAddressOnly) {
               "Status: OK\r\n"); // any program of this machine
 }
 
+TEST(SkvSrvConnections, IdleOnesAreClosedButNoSlowTransfer) {
+    skv_srv srv({"-idle_timeout", "1"});
+    const std::string image = noise(8'000'000);
+    ktl::test::write_file(srv.folder() / "image.tif", image);
+    srv.get("/cgi/skvopen");
+    ktl::unique_fd slow = connect_to(srv.port(), 4096);
+    ASSERT_TRUE(ktl::write_all(slow.get(), "GET /cgi/image?1 HTTP/1.0\r\n\r\n"));
+
+    char byte;
+    for (int turn = 0; turn < 2; turn++)
+        EXPECT_EQ(::recv(connect_to(srv.port()).get(), &byte, 1, 0), 0);
+    std::string reply(2 * image.size(), '\0');
+    EXPECT_GT(ktl::read_all(slow.get(), reply.data(), reply.size()), ssize_t(image.size()));
+}
+
 } // namespace

@@ -14,15 +14,15 @@ std::error_code last_error() {
     return {errno ? errno : EIO, std::generic_category()};
 }
 
-// The target's name, cut where the system would not take a longer one, and a random end.
+// A dot, the target's name, cut where the system would not take a longer one, and a random end.
 std::string temporary_name(const std::string &target) {
     static const char letters[] = "abcdefghijklmnopqrstuvwxyz0123456789";
     std::random_device random;
-    std::string suffix = ".........tmp";
+    std::string suffix = ".xxxxxxxx.tmp";
     for (int i = 1; i <= 8; i++)
         suffix[i] = letters[random() % 36];
     std::size_t name = target.rfind('/') + 1; // npos + 1 is 0
-    return target.substr(0, name + NAME_MAX - suffix.size()) + suffix;
+    return target.substr(0, name) + '.' + target.substr(name, NAME_MAX - 1 - suffix.size()) + suffix;
 }
 
 // The first name beside the target with which `use` does not fail; empty, with errno set, when none works.

@@ -1,7 +1,8 @@
 // A file that is replaced as a whole or not at all.
 //
 // Write through stream() or fd(); commit() flushes to disk and renames over the target. Without commit(),
-// when anything failed or the program was killed, the target keeps its old contents and nothing else is left.
+// when anything failed or the program was killed, the target keeps its old contents. Only a kill can leave a
+// temporary file, ".NAME.xxxxxxxx.tmp", which dir_list_stored passes over.
 #pragma once
 
 #include "base/core/cstr.h"

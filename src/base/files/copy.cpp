@@ -6,6 +6,8 @@
 #include "base/files/misc_io.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <fcntl.h>
 #include <functional>
 #include <memory>
@@ -52,6 +54,31 @@ int write_file(cstr path, int flags, const std::function<bool(int fd)> &write) {
     return written && !file.commit(!(flags & COPY_LAZY)) ? COPY_OK : COPY_NOT_WRITTEN;
 }
 
+// 0, or the errno of what failed.
+int copy_and_remove(cstr src, cstr dst) {
+    struct stat status {};
+    ktl::unique_fd in(tvk_open(src, O_RDONLY | O_NONBLOCK));
+    if (!in || ::fstat(in.get(), &status) != 0)
+        return errno;
+    if (!S_ISREG(status.st_mode))
+        return EXDEV;
+    // One file, seen through two mounts: removing the source would remove the copy.
+    if (ktl::is_still_at(in.get(), dst))
+        return 0;
+    atomic_file file(dst, 0600, true);
+    if (!file.stream())
+        return file.error().value();
+    if (!ktl::copy_fd(in.get(), file.fd()))
+        return errno;
+    // Not every file system keeps these two.
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    ::futimens(file.fd(), times);
+    ::fchmod(file.fd(), status.st_mode & 0777);
+    if (std::error_code error = file.commit())
+        return error.value();
+    return ::unlink(src.c_str()) == 0 ? 0 : errno;
+}
+
 } // namespace
 
 int tvk_copy_file(cstr src, cstr dst, int flags) {
@@ -93,6 +120,18 @@ int tvk_copy_mem_to_file(std::string_view data, cstr path, int flags) {
         return 0;
     LogPrint(1, "tvk_copy_mem_to_file: ERROR, write dst file\n");
     return 1;
+}
+
+int tvk_move_file(cstr src, cstr dst) {
+    if (tvk_rename(src, dst) == 0)
+        return 0;
+    int cause = errno == EXDEV ? copy_and_remove(src, dst) : errno;
+    if (cause == 0)
+        return 0;
+    LogPrint(1, "tvk_move_file: ERROR %d (%s) >%s<>%s<\n", cause, std::strerror(cause), src.c_str(),
+             dst.c_str());
+    errno = cause;
+    return -1;
 }
 
 namespace ktl {

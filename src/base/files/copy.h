@@ -1,4 +1,4 @@
-// Copies of files. A destination holds the whole copy or what it held before.
+// Copies and moves of files. A destination holds the whole copy or what it held before.
 #pragma once
 
 #include "base/core/cstr.h"
@@ -17,6 +17,9 @@ enum : int {
 [[nodiscard]] int tvk_copy_file(cstr src, cstr dst, int flags);
 // 0, or 1.
 [[nodiscard]] int tvk_copy_mem_to_file(std::string_view data, cstr path, int flags);
+// Renames over `dst`. Across file systems a file is copied, with its permissions and times, and removed when
+// the copy is on disk. 0; or -1 with errno set and a log line, and `src` is still there.
+[[nodiscard]] int tvk_move_file(cstr src, cstr dst);
 
 namespace ktl {
 

@@ -129,6 +129,19 @@ std::optional<std::vector<std::string>> dir_list(cstr dir, cstr suffix) {
     return names;
 }
 
+std::optional<std::vector<std::string>> dir_list_stored(cstr dir, cstr suffix) {
+    std::optional<std::vector<std::string>> names = dir_list(dir, suffix);
+    if (names)
+        std::erase_if(*names, tvk_is_lock_or_temp_file);
+    return names;
+}
+
+bool tvk_is_lock_or_temp_file(cstr name) {
+    std::string_view text = name.view();
+    return text.ends_with("-lock") || text.ends_with("-lock-ctrl")
+           || (text.starts_with('.') && text.ends_with(".tmp"));
+}
+
 int if_files_in_dir(cstr dir) {
     std::error_code error;
     std::filesystem::directory_iterator entry(dir.c_str(), error);

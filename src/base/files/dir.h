@@ -14,5 +14,8 @@
 // The names in a folder, of files and folders alike, that end with the suffix. Nothing, with a log line, when
 // it cannot be read.
 std::optional<std::vector<std::string>> dir_list(cstr dir, cstr suffix = nullptr);
+// The same without the locks and temporary files that lie beside stored files.
+std::optional<std::vector<std::string>> dir_list_stored(cstr dir, cstr suffix = nullptr);
+bool tvk_is_lock_or_temp_file(cstr name);
 // 1 when anything is in the folder.
 int if_files_in_dir(cstr dir);

@@ -30,18 +30,18 @@ std::optional<std::string> tvk_split_file_part(cstr path);
 std::optional<std::string> tvk_split_file(cstr path);
 
 // Without its extension; a "." that begins the name starts none.
-std::string tvk_del_file_ext(cstr path);
+[[nodiscard]] std::string tvk_del_file_ext(cstr path);
 // The same, but only when the extension is `ext`.
-std::string tvk_del_cmp_file_ext(cstr path, cstr ext);
+[[nodiscard]] std::string tvk_del_cmp_file_ext(cstr path, cstr ext);
 // Ending in exactly one ".ext".
-std::string tvk_add_file_ext(cstr path, cstr ext);
+[[nodiscard]] std::string tvk_add_file_ext(cstr path, cstr ext);
 // 1 when the name's extension, with its dot, is in the list; 1 without a list or name.
 int tvk_if_ext(std::span<const std::string> list, cstr name);
 // "X:" or "//server"; nothing, mostly with a log line, for paths of other forms.
 std::optional<std::string> tvk_path_get_drive(cstr path);
 
-std::string tvk_path_to_unix(cstr path); // every backslash becomes "/"
-std::string tvk_path_to_dos(cstr path);  // every "/" becomes a backslash
+[[nodiscard]] std::string tvk_path_to_unix(cstr path); // every backslash becomes "/"
+[[nodiscard]] std::string tvk_path_to_dos(cstr path);  // every "/" becomes a backslash
 
 // 0 readable, 1 missing, 2 not readable.
 int check_file_exist_read(cstr path);

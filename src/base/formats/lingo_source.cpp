@@ -117,6 +117,8 @@ public:
             else
                 unexpected();
         }
+        if (lex_->cut_short || lex_->lex_buf->read_failed())
+            fail("unexpected EOF\n");
     }
 
 private:

@@ -323,7 +323,7 @@ int file_list_set_data(file_list_t &list, file_list_pos_t slot, std::string_view
                  data.size());
         data = data.substr(0, std::size_t(list.head.data_size));
     }
-    if (!write_data(list, slot, data)) {
+    if (!change_data(list, slot, data)) {
         LogPrint(1, "_file_list_set_data: ERROR: write entry pos=%d\n", slot);
         return 0;
     }

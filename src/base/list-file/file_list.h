@@ -34,6 +34,7 @@ struct file_list_head_t {
     std::int32_t free = 0;
     std::int32_t first = 0;
     std::int32_t last = 0;
+    bool operator==(const file_list_head_t &) const = default;
 };
 static_assert(sizeof(file_list_head_t) == 48);
 
@@ -83,6 +84,13 @@ struct file_list_cache_t {
     int single_reads = 0;
 };
 
+// Changes with every commit.
+struct file_list_stamp_t {
+    file_list_head_t head;
+    std::int64_t trace_size = -1; // without a trace
+    bool operator==(const file_list_stamp_t &) const = default;
+};
+
 // An opened list, for one thread at a time. Dropping it drops the writes of an open transaction.
 struct file_list_t {
     explicit file_list_t(cstr name);
@@ -97,6 +105,7 @@ struct file_list_t {
 
     std::vector<tvk_log_entry_t> log_list;                   // the collected writes, in order
     std::unordered_map<std::int64_t, std::size_t> log_index; // offset to collected write
+    std::optional<file_list_stamp_t> stamp;                  // at the transaction's first read
 
     file_list_cursor_t nth;
     std::vector<file_list_pos_t> pos_array; // slots by place, valid up to the cursor
@@ -143,7 +152,8 @@ int file_list_write_head(file_list_t &list);
 
 // Transactions.
 int file_list_begin(file_list_t &list);
-// 0; else nothing reached the list, and the transaction is dropped.
+// 0; else nothing reached the list, and the transaction is dropped. So it is when another object committed
+// since this transaction's first read.
 [[nodiscard]] int file_list_commit(file_list_t &list);
 int file_list_abort(file_list_t &list);
 
@@ -163,7 +173,9 @@ void file_list_pos_array_print(const file_list_t &list, std::FILE *stream, int n
 // A complete transaction; without one the file is removed and the result empty.
 std::vector<tvk_log_entry_t> tvk_log_file_read(cstr path);
 [[nodiscard]] int tvk_log_file_write(cstr list_path, const std::vector<tvk_log_entry_t> &records); // 0 or -1
-// A list rebuilt from every whole transaction of its trace. 0 or 1.
+// A list rebuilt from every whole transaction of its trace. 0, 1, or FILE_LIST_TRACE_DAMAGED when more than a
+// torn last one cannot be read. Unless it is 0, the list stays as it was.
+enum : int { FILE_LIST_TRACE_DAMAGED = 2 };
 [[nodiscard]] int tvk_file_list_re_construct(cstr trace_path, cstr list_path);
 int tvk_log_file_print(cstr path, std::FILE *stream,
                        const std::function<void(std::FILE *, std::string_view)> &data_func = {});

@@ -8,6 +8,7 @@
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
 
+#include <cerrno>
 #include <climits>
 #include <ctime>
 #include <fcntl.h>
@@ -28,6 +29,11 @@ bool both_named(cstr from, cstr to, const char *operation) {
 bool is_same_list(cstr from, cstr to) {
     std::error_code ignored;
     return std::filesystem::equivalent(from.c_str(), to.c_str(), ignored);
+}
+
+// A list can do without one.
+bool lost_trace(const file_list_t &list) {
+    return tvk_access(list.trace, F_OK) != 0 && errno == ENOENT;
 }
 
 // A log at the target would be taken for that of the list which comes to lie there. Its own list may still be
@@ -103,7 +109,7 @@ int file_list_copy(cstr from, cstr to) {
         return 1;
     }
     tvk_unlink(target.trace); // it told of the list that was here before
-    if (tvk_copy_file(source.trace, target.trace, 0) != 0) {
+    if (!lost_trace(source) && tvk_copy_file(source.trace, target.trace, 0) != 0) {
         LogPrint(1, "file_list_copy ERROR: copy(2)(%s, %s)\n", source.trace.c_str(), target.trace.c_str());
         tvk_unlink(target.list);
         return 1;
@@ -123,7 +129,7 @@ int file_list_rename(cstr from, cstr to) {
         LogPrint(1, "file_list_rename ERROR: rename(1)(%s, %s)\n", source.list.c_str(), target.list.c_str());
         return 1;
     }
-    if (tvk_rename(source.trace, target.trace) != 0) {
+    if ((lost_trace(source) ? tvk_unlink(target.trace) : tvk_rename(source.trace, target.trace)) != 0) {
         LogPrint(1, "file_list_rename ERROR: rename(2)(%s, %s)\n", source.trace.c_str(),
                  target.trace.c_str());
         if (tvk_rename(target.list, source.list) != 0)

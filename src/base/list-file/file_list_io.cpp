@@ -10,6 +10,7 @@
 #include <climits>
 #include <cstring>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 namespace {
@@ -120,6 +121,15 @@ bool write_bytes(file_list_t &list, std::uint32_t typ, std::int64_t offset, std:
     return false;
 }
 
+// The rest of a longer collected write stays, as it would in the file.
+bool overwrite_bytes(file_list_t &list, std::int64_t offset, std::string_view bytes) {
+    const tvk_log_entry_t *written = collected_write(list, offset);
+    if (!written || bytes.empty())
+        return write_bytes(list, LOG_WRITE_DATA, offset, bytes);
+    return write_bytes(list, LOG_WRITE_DATA, offset,
+                       std::string(written->data).replace(0, bytes.size(), bytes));
+}
+
 template <typename Record>
 std::string_view bytes_of(const Record &record) {
     return {reinterpret_cast<const char *>(&record), sizeof record};
@@ -159,10 +169,15 @@ const file_list_entry_t *read_in_block(file_list_t &list, file_list_pos_t slot) 
 namespace ktl::list_file {
 
 opened::opened(file_list_t &list, const char *operation, cstr what) : list_(list) {
-    if (list.open_depth++ > 0)
-        LogPrint(1, "--------------------WARNING file list already open %d\n", list.fd_list.get());
+    list.open_depth++;
     if (!list.fd_list)
         list.fd_list.reset(tvk_open(list.list, O_RDWR));
+    if (list.fd_list && list.logging && !list.stamp) {
+        ::flock(list.fd_list.get(), LOCK_SH); // not in the middle of another's commit
+        list.stamp = read_stamp(list, list.fd_list.get());
+        ::flock(list.fd_list.get(), LOCK_UN);
+        list.cache = {};
+    }
     ok_ = list.fd_list && read_head(list);
     if (!ok_)
         LogPrint(1, "%s: ERROR: open %s\n", operation, what.c_str());
@@ -172,6 +187,14 @@ opened::~opened() {
     list_.open_depth--;
     if (!list_.logging)
         close_file(list_);
+}
+
+file_list_stamp_t read_stamp(const file_list_t &list, int fd) {
+    file_list_stamp_t stamp;
+    read_all_at(fd, &stamp.head, sizeof stamp.head, 0);
+    if (struct stat st{}; tvk_stat(list.trace, st) == 0)
+        stamp.trace_size = st.st_size;
+    return stamp;
 }
 
 void close_file(file_list_t &list) {
@@ -251,8 +274,12 @@ bool write_data(file_list_t &list, file_list_pos_t slot, std::string_view data) 
     return write_bytes(list, LOG_WRITE_DATA, data_offset(list, slot), data);
 }
 
+bool change_data(file_list_t &list, file_list_pos_t slot, std::string_view data) {
+    return overwrite_bytes(list, data_offset(list, slot), data);
+}
+
 bool write_head_data(file_list_t &list, std::string_view data) {
-    return write_bytes(list, LOG_WRITE_DATA, list.head.head_size, data);
+    return overwrite_bytes(list, list.head.head_size, data);
 }
 
 } // namespace ktl::list_file

@@ -8,6 +8,7 @@
 #include "base/files/atomic_file.h"
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
+#include "base/text/tvk_text.h"
 
 #include <algorithm>
 #include <bit>
@@ -200,7 +201,8 @@ bool commit(file_list_t &list) {
         LogPrint(1, "file_list_commit: ERROR: open %s\n", list.list.c_str());
         return false;
     }
-    if (tvk_access(list.log, F_OK) == 0 && target.finish_commit() != leftover::none) {
+    if ((tvk_access(list.log, F_OK) == 0 && target.finish_commit() != leftover::none)
+        || (list.stamp && *list.stamp != read_stamp(list, target.fd()))) {
         LogPrint(1, "file_list_commit: ERROR: the list has changed since the transaction began\n");
         return false;
     }
@@ -230,12 +232,31 @@ void end_transaction(file_list_t &list, bool written) {
     list.logging = false;
     list.log_list.clear();
     list.log_index.clear();
+    list.stamp.reset();
     list.cache = {};
     if (!written)
         file_list_clr_nth(list);
     if (list.fd_list)
         read_head(list); // the object's copy shows dropped changes
     close_file(list);
+}
+
+// Whether these records are all of `size` bytes of a trace: nothing was passed over or taken apart.
+bool is_one_transaction(const std::vector<tvk_log_entry_t> &records, std::int64_t size) {
+    for (const tvk_log_entry_t &record : records)
+        size -= std::int64_t(sizeof(record_header_t) + record.data.size());
+    return size == 0 && records.front().typ == LOG_START;
+}
+
+// Whether the trace from `offset` on is at most the beginning of one transaction. A damaged length looks like
+// a cut too, so the bytes are searched for what only follows a finished one.
+bool is_torn_end(cstr path, std::int64_t offset) {
+    std::optional<std::string> trace = tvk_read_file_to_mem(path);
+    if (!trace || std::int64_t(trace->size()) < offset)
+        return false;
+    std::string_view rest = std::string_view(*trace).substr(std::size_t(offset));
+    std::string start = start_record(0).substr(0, sizeof(record_header_t));
+    return rest.find(start, 1) == rest.npos && !rest.ends_with(records_to_end({}));
 }
 
 } // namespace
@@ -302,7 +323,7 @@ std::vector<tvk_log_entry_t> record_reader::next_transaction() {
             records.clear(); // what stands before it was never finished
         else if (record.typ != LOG_END
                  && (record.typ < LOG_WRITE_HEAD || record.typ > LOG_WRITE_DATA || record.offs < 0
-                     || record.offs + std::int64_t(record.data.size()) > INT32_MAX))
+                     || record.offs > INT32_MAX - std::int64_t(record.data.size())))
             break;
         records.push_back(std::move(record));
         if (records.back().typ == LOG_END)
@@ -378,10 +399,10 @@ int tvk_file_list_re_construct(cstr trace_path, cstr list_path) {
         LogPrint(1, "tvk_file_list_re_construct: ERROR open file list file %s\n", list_path.c_str());
         return 1;
     }
-    int transactions = 0;
-    for (;; transactions++) {
+    std::int64_t done = 0; // bytes of the trace
+    for (;; done = trace.offset()) {
         std::vector<tvk_log_entry_t> records = trace.next_transaction();
-        if (records.empty())
+        if (records.empty() || !is_one_transaction(records, trace.offset() - done))
             break;
         for (const tvk_log_entry_t &record : records) {
             if (record.typ == LOG_START)
@@ -398,7 +419,13 @@ int tvk_file_list_re_construct(cstr trace_path, cstr list_path) {
         }
     }
     LogPrint(1, "tvk_file_list_re_construct: read entry exit\n");
-    if (trace.failed() || transactions == 0)
+    if (trace.failed())
+        return 1;
+    if (!is_torn_end(trace_path, done)) {
+        LogPrint(1, "tvk_file_list_re_construct: ERROR damaged trace behind byte %lld\n", (long long)done);
+        return FILE_LIST_TRACE_DAMAGED;
+    }
+    if (done == 0)
         return 1;
     // A log at this place belongs to the list whose trace this is, or to one that is replaced now.
     std::string own_trace = list_path.str() + "-trace";

@@ -30,7 +30,8 @@ std::optional<std::string> read_head_data(file_list_t &list);
 
 bool write_head(file_list_t &list);
 bool write_entry(file_list_t &list, file_list_pos_t slot, const file_list_entry_t &entry);
-bool write_data(file_list_t &list, file_list_pos_t slot, std::string_view data);
+bool write_data(file_list_t &list, file_list_pos_t slot, std::string_view data);  // of a new entry
+bool change_data(file_list_t &list, file_list_pos_t slot, std::string_view data); // its first bytes
 bool write_head_data(file_list_t &list, std::string_view data);
 
 // Whether a slot of this number still lies below 2 GiB, where the offsets of these files end.
@@ -38,6 +39,9 @@ bool slot_fits(const file_list_t &list, file_list_pos_t slot);
 
 // Closes the file when no call is running, and forgets what was read from it.
 void close_file(file_list_t &list);
+
+// Of the list as it lies on disk; ask while no commit can run.
+file_list_stamp_t read_stamp(const file_list_t &list, int fd);
 
 enum class leftover { none, finished, stuck };
 

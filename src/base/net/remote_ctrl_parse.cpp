@@ -4,6 +4,7 @@
 #include "base/text/lex_text.h"
 #include "base/text/tvk_lex.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <string_view>
 #include <utility>
@@ -56,6 +57,10 @@ public:
 
     // Returns when the connection ends or the endpoint stops.
     void run() {
+        if (is_web_request()) {
+            LogPrint(1, "remote_ctrl_parse: ERROR HTTP request refused\n");
+            return;
+        }
         while (!ended_ && !rc_.inet.stop->is_set()) {
             received_ = 0;
             statement();
@@ -73,6 +78,12 @@ private:
         }
         received_ += data.size();
         return data;
+    }
+
+    // Any web page can make a browser on this machine send one, with statements in its body.
+    bool is_web_request() {
+        constexpr std::string_view methods[] = {"GET", "POST", "PUT", "HEAD", "OPTIONS"};
+        return next() == LEX_NAME && std::ranges::count(methods, tvk_token_look_ahead(*lex_).lexeme) > 0;
     }
 
     int next() { return tvk_token_look_ahead(*lex_).id; }

@@ -248,7 +248,8 @@ void log_data(const char *prefix, std::string_view data) {
 // Fills the empty input buffer with what has arrived, or arrives next. The count; 0 when stopped; -1.
 int refill(tvk_inet_t &inet) {
     auto &s = *inet.s;
-    const auto limit = inet.nonblock || inet.rec_limited ? time_limit(inet.rec_timeout) : NO_LIMIT;
+    const auto limit = std::min(inet.rec_deadline,
+                                inet.nonblock || inet.rec_limited ? time_limit(inet.rec_timeout) : NO_LIMIT);
     while (!inet.stop->is_set()) {
         const ssize_t count = ::recv(s.sock.get(), s.buffer.get(), IN_SIZE, MSG_DONTWAIT);
         if (count > 0) {
@@ -407,6 +408,21 @@ const std::string &tvk_inet_get_local_ip() {
         return error == 0 ? to_dotted(address) : "";
     }();
     return ip;
+}
+
+std::optional<std::string> tvk_inet_get_ip(cstr host, const ktl::stop_flag &stop) {
+    const auto [error, address] = look_up(host.str(), stop);
+    return error == 0 ? std::optional(to_dotted(address)) : std::nullopt;
+}
+
+std::optional<std::string> tvk_inet_get_local_ip_for(cstr peer) {
+    const auto [error, address] = look_up(std::string(peer.view().substr(0, peer.view().find(':'))));
+    // Connecting a datagram socket only chooses the route, so any port will do.
+    sockaddr_in target{.sin_family = AF_INET, .sin_port = htons(80), .sin_addr = address};
+    const ktl::unique_fd sock(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (error != 0 || ::connect(sock.get(), generic(target), sizeof target) != 0)
+        return std::nullopt;
+    return to_dotted(local_address(sock.get()).sin_addr);
 }
 
 // --- One connection ---------------------------------------------------------------------------------------

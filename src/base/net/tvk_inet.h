@@ -9,6 +9,7 @@
 #include "base/core/file_io.h"
 #include "base/core/flags.h"
 
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <memory>
@@ -56,6 +57,8 @@ public:
     int rec_timeout = 2000; // milliseconds
     int snd_timeout = 2000; // without any progress
     int con_timeout = 0;    // 0: as long as the system tries. An accept waits ten times as long, or 40 s
+    // Nothing is received after this, however steadily the peer sends.
+    std::chrono::steady_clock::time_point rec_deadline = std::chrono::steady_clock::time_point::max();
     bool connected = false;
     std::string local_name;
     std::string local_ip; // dotted address of this side of the connection
@@ -74,6 +77,11 @@ int tvk_inet_init();
 const std::string &tvk_inet_get_login_name();
 const std::string &tvk_inet_get_local_name();
 const std::string &tvk_inet_get_local_ip(); // the first call may wait for a name server
+// Of this machine's addresses, the one under which `peer` ("host" or "host:port") reaches it; the one above
+// is often 127.0.0.1. Nothing is sent to the peer. None when it is unknown or there is no way to it.
+std::optional<std::string> tvk_inet_get_local_ip_for(cstr peer);
+// The dotted address of a host; none when it is unknown, or `stop` is raised while a name server is asked.
+std::optional<std::string> tvk_inet_get_ip(cstr host, const ktl::stop_flag &stop);
 
 // Each gives INET_OK or the code it leaves in `err`.
 int tvk_inet_connect(tvk_inet_t &inet);

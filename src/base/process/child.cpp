@@ -2,12 +2,14 @@
 
 #include "base/core/file_io.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 extern "C" { // this header of Debian 12 forgets it
@@ -39,13 +41,15 @@ void keep_exit_status() {
         ::signal(SIGCHLD, SIG_DFL);
 }
 
-// Runs between fork and exec, where only calls that are safe in a copied, possibly locked process are
-// allowed.
-[[noreturn]] void become(char *const *args, int input, int output, int error, int report) {
+// Runs between vfork and exec, in the memory of the parent, where only plain system calls are allowed.
+[[noreturn]] void become(char *const *args, char *const *variables, int input, int output, int error,
+                         int report) {
     ::setpgid(0, 0);
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    // Straight to the kernel: a library that wraps the call would note the change in the parent's memory.
+    const unsigned long default_action[4] = {};
     for (int signal = 1; signal < NSIG; signal++)
-        ::signal(signal, SIG_DFL);
+        ::syscall(SYS_rt_sigaction, signal, default_action, nullptr, NSIG / 8);
     sigset_t none;
     sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
@@ -53,10 +57,37 @@ void keep_exit_status() {
     ::dup2(output, 1);
     ::dup2(error, 2);
     ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
-    ::execvp(args[0], args);
+    ::execvpe(args[0], args, variables);
     int reason = errno;
     [[maybe_unused]] ssize_t told = ::write(report, &reason, sizeof reason);
     ::_exit(127);
+}
+
+// A fork would copy the page tables of a large program for every child, and posix_spawn cannot have the child
+// die with its parent. No handler of the parent may run in the child, so signals wait meanwhile.
+[[gnu::noinline]] pid_t spawn(char *const *args, char *const *variables, int input, int output, int error,
+                              int report) {
+    sigset_t all, before;
+    sigfillset(&all);
+    ::pthread_sigmask(SIG_SETMASK, &all, &before);
+    pid_t pid = ::vfork();
+    if (pid == 0)
+        become(args, variables, input, output, error, report);
+    ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return pid;
+}
+
+std::vector<char *> environment_with(const std::vector<std::string> &variables) {
+    std::vector<char *> entries;
+    for (const std::string &variable : variables)
+        entries.push_back(const_cast<char *>(variable.c_str()));
+    for (char **entry = environ; *entry; entry++) {
+        std::string_view name(*entry, std::string_view(*entry).find('=') + 1);
+        if (std::ranges::none_of(variables, [&](const std::string &own) { return own.starts_with(name); }))
+            entries.push_back(*entry);
+    }
+    entries.push_back(nullptr);
+    return entries;
 }
 
 // Hands on what the pipe holds now, not what a busy program keeps adding. Closes it at its end.
@@ -103,7 +134,7 @@ private:
 
 child_result run_child(const std::vector<std::string> &args,
                        const std::function<void(std::string_view, child_stream)> &on_output,
-                       const stop_flag *stop) {
+                       const stop_flag *stop, const std::vector<std::string> &variables) {
     child_result result;
     if (args.empty()) {
         result.error = EINVAL;
@@ -121,14 +152,12 @@ child_result run_child(const std::vector<std::string> &args,
         return result;
     }
     keep_exit_status();
-    pid_t pid = ::fork();
+    pid_t pid = spawn(words.data(), environment_with(variables).data(), input.get(), output.write.get(),
+                      error.write.get(), report.write.get());
     if (pid < 0) {
         result.error = errno;
         return result;
     }
-    if (pid == 0)
-        become(words.data(), input.get(), output.write.get(), error.write.get(), report.write.get());
-    ::setpgid(pid, pid); // as the child does: whoever is first
     output.write.reset();
     error.write.reset();
     report.write.reset();

@@ -26,8 +26,9 @@ struct child_result {
 // is read and dropped, so a talkative program never blocks. Its input is empty, no other descriptor is passed
 // on, and it starts with default signals. When `stop` is raised the program and what it started get SIGTERM,
 // and SIGKILL if it still runs two seconds later. It has always been waited for when the call returns.
+// `variables` ("NAME=value") take the place of those of their names in its environment.
 child_result run_child(const std::vector<std::string> &args,
                        const std::function<void(std::string_view bytes, child_stream from)> &on_output = {},
-                       const stop_flag *stop = nullptr);
+                       const stop_flag *stop = nullptr, const std::vector<std::string> &variables = {});
 
 } // namespace ktl

@@ -159,6 +159,16 @@ void log_missing(const char *group, const char *text, const std::source_location
              int(at.line()), group, text);
 }
 
+// What follows the flags, the width and the precision behind a "%". Anything in another order is no
+// conversion to printf, which would hand its argument to the next one.
+std::size_t find_conversion_letter(const std::string &format, std::size_t percent) {
+    auto skip_digits = [&](std::size_t at) {
+        return std::min({format.find_first_not_of("0123456789", at), at + 3, format.size()});
+    };
+    std::size_t at = skip_digits(std::min(format.find_first_not_of("-+ #0", percent + 1), format.size()));
+    return format[at] == '.' ? skip_digits(at + 1) : at;
+}
+
 // Keeps those conversions of a translated format that are the expected ones, in their order. From the first
 // other one on, "%" is text.
 std::string keep_conversions(std::string format, const std::vector<std::string> &expected) {
@@ -167,8 +177,7 @@ std::string keep_conversions(std::string format, const std::vector<std::string> 
         std::size_t percent = format.find('%', at);
         while (percent != std::string::npos && format.compare(percent, 2, "%%") == 0)
             percent = format.find('%', percent + 2);
-        std::size_t letter =
-            percent == std::string::npos ? percent : format.find_first_not_of("-+ #0123456789.", percent + 1);
+        std::size_t letter = percent == std::string::npos ? percent : find_conversion_letter(format, percent);
         if (letter == std::string::npos || (format[letter] != 'd' && format[letter] != 's')
             || !conversion.starts_with(std::string{'%', format[letter]}))
             break;

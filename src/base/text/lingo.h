@@ -46,7 +46,18 @@ std::unique_ptr<lingo_catalogue_t> lingo_new(cstr path, bool import = false);
 // lasts as long as `text` does.
 const char *lingo_get_string(const char *group, const char *text,
                              std::source_location at = std::source_location::current());
-// The same in a given catalogue; null for an entry without text, and in an import catalogue for a missing
+// A text in a table: lingo_text("group", "text") marks it for the translation tool, str() translates it.
+struct lingo_text {
+    const char *group = nullptr, *text = nullptr;
+
+    constexpr lingo_text() = default;
+    constexpr lingo_text(const char *its_group, const char *english) : group(its_group), text(english) {}
+    // Null for no text.
+    const char *str(std::source_location at = std::source_location::current()) const {
+        return text ? lingo_get_string(group, text, at) : nullptr;
+    }
+};
+// A text of a given catalogue; null for an entry without text, and in an import catalogue for a missing
 // one.
 const char *lingo_get_str(const lingo_catalogue_t *catalogue, const char *group, const char *text,
                           std::source_location at = std::source_location::current());

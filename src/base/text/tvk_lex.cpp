@@ -53,43 +53,41 @@ bool skip_block_comment(tvk_lex_buf_t &in) {
     return false;
 }
 
-// The digits that begin with `c`, which becomes the character after them. A number beyond a billion is one
-// billion, so that lines can go on counting from it.
-int read_digits(tvk_lex_buf_t &in, int &c) {
+// Takes the digits off the front of the text. A number beyond a billion is one billion, so that lines can go
+// on counting from it.
+int take_number(std::string_view &text) {
     std::int64_t number = 0;
-    for (; ktl::is_digit(c); c = in.next_char())
-        number = std::min<std::int64_t>(number * 10 + (c - '0'), 1'000'000'000);
+    for (; !text.empty() && ktl::is_digit(text[0]); text.remove_prefix(1))
+        number = std::min<std::int64_t>(number * 10 + (text[0] - '0'), 1'000'000'000);
     return int(number);
 }
 
-// After the "#" of a line as the C preprocessor writes it: number "file" flag. Flag 1 enters a file, 2
-// returns to the one that included it.
+// Takes the rest of the line after a "#". It is a comment unless it is a marker as the C preprocessor writes
+// it: number "file" flag. Flag 1 enters a file, 2 returns to the one that included it.
 void read_line_marker(tvk_lex_t &lex) {
     tvk_lex_buf_t &in = *lex.lex_buf;
-    auto skip_to_digit = [&](bool stop_at_line_end) {
-        int c;
-        do
-            c = in.next_char();
-        while (!ktl::is_digit(c) && c != LEX_EOF && !(stop_at_line_end && c == '\n'));
-        return c;
-    };
-
-    int c = skip_to_digit(false);
-    int line = read_digits(in, c);
-    if (c != '"' && skip_to(in, '"') == LEX_EOF)
-        return;
-    std::string file;
-    while ((c = in.next_char()) != '"') {
+    std::string text;
+    for (int c; (c = in.next_char()) != '\n'; text += char(c))
         if (c == LEX_EOF)
             return;
-        file += char(c);
-    }
-    c = skip_to_digit(true);
-    int flag = read_digits(in, c);
-    if (c != '\n')
-        c = skip_to(in, '\n');
-    if (c == LEX_EOF)
+    std::string_view rest = text;
+    auto skip_blanks = [&] { rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size())); };
+
+    skip_blanks();
+    if (rest.starts_with("line"))
+        rest.remove_prefix(4);
+    skip_blanks();
+    if (rest.empty() || !ktl::is_digit(rest[0]))
         return;
+    int line = take_number(rest);
+    skip_blanks();
+    std::size_t quote = rest.find('"', 1);
+    if (!rest.starts_with('"') || quote == rest.npos)
+        return;
+    std::string file(rest.substr(1, quote - 1));
+    rest.remove_prefix(quote + 1);
+    skip_blanks();
+    int flag = take_number(rest);
 
     in.lm_line = line;
     if (flag < 2) {
@@ -178,8 +176,10 @@ int read_string(tvk_lex_t &lex) {
         else
             text += char(c);
     }
-    if (id == LEX_EOF)
+    if (id == LEX_EOF) {
         text.clear();
+        lex.cut_short = true;
+    }
     end_at_nul(text);
     return id;
 }
@@ -255,9 +255,10 @@ int read_token(tvk_lex_t &lex) {
                 return c;
             if (in.look_ahead() == '*') {
                 in.next_char();
-                if (!skip_block_comment(in))
-                    return LEX_EOF;
-                continue;
+                if (skip_block_comment(in))
+                    continue;
+                lex.cut_short = true;
+                return LEX_EOF;
             }
             if (in.look_ahead() == '/') {
                 if (skip_to(in, '\n') == LEX_EOF)
@@ -331,6 +332,7 @@ std::unique_ptr<tvk_lex_t> tvk_lex_new(const tvk_keytab_t *keytab, unsigned flag
 void tvk_lex_set_buf(tvk_lex_t &lex, std::shared_ptr<tvk_lex_buf_t> buf) {
     lex.lex_buf = std::move(buf);
     lex.saved.id = lex.next.id = LEX_NONE;
+    lex.cut_short = false;
 }
 
 const tvk_token_t &tvk_next_token(tvk_lex_t &lex) {

@@ -18,7 +18,7 @@ enum : unsigned {
     LEX_IGNORE_CASE = 0x02,  // of keywords
     LEX_ESCAPES = 0x04,      // backslash escapes in strings, and character literals
     LEX_SKIP_LF = 0x10,      // line feeds are white space, not tokens
-    LEX_LINE_MARKERS = 0x20, // "#" begins a line marker
+    LEX_LINE_MARKERS = 0x20, // "#" begins a line marker, or else a comment to the end of its line
     LEX_KEEP_ESCAPES = 0x40, // unknown escapes stay in the text
     LEX_NO_COMMENTS = 0x80
 };
@@ -93,6 +93,7 @@ struct tvk_lex_t {
     tvk_token_t next;  // looked ahead; id 0 when none
     int lm_pos = 0;
     std::vector<std::string> lm; // files named by line markers
+    bool cut_short = false;      // LEX_EOF came inside a string or a block comment
 };
 
 // `keytab` may be null; it must outlive the tokenizer.

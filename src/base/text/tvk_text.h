@@ -14,9 +14,9 @@
 // the start lies outside the text.
 std::optional<std::string> tvk_substr(cstr text, int start, int length);
 // Without the blanks and tabs at both ends; other white space stays.
-std::string tvk_str_trim(cstr text);
+[[nodiscard]] std::string tvk_str_trim(cstr text);
 // Without one double quote at the start, if there is one, and then one at the end.
-std::string tvk_str_trim_hk(cstr text);
+[[nodiscard]] std::string tvk_str_trim_hk(cstr text);
 // The next field of a text between separators; nothing at its end. The cursor moves along.
 std::optional<std::string> tvk_get_sub_str(std::string_view &cursor, char sep);
 // -1, 0 or 1 as the number in the text is smaller than, equal to or greater than the value.

@@ -210,6 +210,7 @@ int skv_par_get_str_debug_all(tvk_skv_t *s, std::string &out);
 int skv_par_refresh(tvk_skv_t *s, skv_par_t *set, cstr name, unsigned modes);
 int skv_par_entry_refresh(skv_par_entry_t *entry); // asks for its description
 int skv_par_entry_emit(skv_par_entry_t *entry);    // sends its value
+// `set` is null after a failure. Settings that came with a warning are kept, and the warning is the result.
 int skv_par_get_all(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check_par);
 int skv_par_get_image_all(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check_par);
 int skv_par_get_debug_all(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check_par);

@@ -125,7 +125,7 @@ private:
             skv_par_entry_remove_enums_except(&entry, now.par);
             break;
         default:
-            if (int error = skv_->open ? 0 : skv_open(skv_.get())) {
+            if (int error = skv_open(skv_.get()); !skv_->open) {
                 LogPrint(1, "skv_par_check_exec: exit open failed %s:%d\n", __FILE__, __LINE__);
                 return error;
             }

@@ -63,14 +63,18 @@ void check_dpi_mode(tvk_skv_t &s, skv_par_t &set, unsigned modes) {
         LogPrint(1, "skv_par_check_dpi_mode: WARNING no setting %s\n", dpi_mode ? "dpi" : "dpi_mode");
         return;
     }
+    // Every further request to a silent scanner would take the whole time limit again.
+    auto answers = [&] { return s.err != SKV_API_ERR_TCPIP_READ_TIMEOUT; };
     auto send = [&](const std::string &item) {
-        set_locked(s, "skv_par_set", SKV_FUNCTION_PAR_SET, item, false);
+        if (answers())
+            set_locked(s, "skv_par_set", SKV_FUNCTION_PAR_SET, item, false);
     };
     std::string old_mode = dpi_mode->par, old_dpi = dpi->par;
     for (const char *mode : {"flexible", "fixed"}) {
         if (skv_par_entry_enum_exist(dpi_mode, mode)) {
             send(std::string("dpi_mode:") + mode);
-            refresh_locked(s, set, "dpi", modes);
+            if (answers())
+                refresh_locked(s, set, "dpi", modes);
         }
     }
     skv_par_set_par(&set, "dpi_mode", old_mode);
@@ -97,27 +101,39 @@ int get_all_locked(tvk_skv_t &s, std::shared_ptr<skv_par_t> &out, const par_list
     set->proxy = skv_get_proxy(&s);
     skv_call_t call = par_call(s, "skv_par_get_all_common", SKV_FUNCTION_GET_ALL, "get", list.name);
     call.script = script;
+    bool any = false;
     call.on_line = [&](const std::string &line) {
+        any = true;
         LogPrint(1, "skv_par_get_all_common: ->%s<-\n", line.c_str());
         return skv_par_add_entry_from_str(set.get(), line, list.modes);
     };
-    if (int error = skv_perform(s, call))
-        return error;
-    check_dpi_mode(s, *set, list.modes);
-    // That the scanner refuses a resolution is no reason to do without its settings; a broken connection and
-    // a forgotten session are.
-    if (s.err && (s.err_typ == SKV_TYP_CLIENT || s.err == SKV_ERR_SESSION_ID))
-        return s.err;
+    const int result = skv_perform(s, call);
+    if (!skv_reply_counts(s, result) || (result && !any))
+        return result;
+    int broken = 0;
+    const auto ask_for_resolutions = [&] {
+        check_dpi_mode(s, *set, list.modes);
+        // That the scanner refuses a resolution is no reason to do without its settings; a broken connection
+        // and a forgotten session are.
+        if (s.err_typ == SKV_TYP_CLIENT || s.err == SKV_ERR_SESSION_ID)
+            broken = s.err;
+    };
+    skv_keeping_result(s, ask_for_resolutions);
+    if (broken) {
+        s.err_typ = SKV_TYP_CLIENT;
+        return s.err = broken;
+    }
     out = std::move(set);
-    return 0;
+    return result;
 }
 
 int get_all(tvk_skv_t *s, const char *name, const par_list_t &list, std::shared_ptr<skv_par_t> &set,
             int check_par) {
+    set = nullptr;
     int result = skv_locked_reopen(s, name, [&] {
         return get_all_locked(*s, set, list, check_par, std::string("get_") + list.script + "all");
     });
-    if (result == 0 && check_par)
+    if (set && check_par)
         skv_par_check(set.get(), 0);
     return result;
 }
@@ -181,7 +197,7 @@ int skv_par_set_single(tvk_skv_t *s, cstr str) {
             continue;
         dbg_printf("set >%s<\n", item.c_str());
         int result = skv_par_set(s, item);
-        if (result == SKV_API_ERR_LOCK_FAILED)
+        if (result == SKV_API_ERR_LOCK_FAILED || result == SKV_API_ERR_TCPIP_READ_TIMEOUT)
             return result;
         if (result)
             LogPrint(1, "ERROR %d skv_par_set failed >%s<\n%s\n", result, item.c_str(),
@@ -279,16 +295,17 @@ int skv_par_get_all_ext(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check
             return error;
         skv_script_record(s, "SKV_SCRIPT: get_ext_all\n");
         std::shared_ptr<skv_par_t> image;
-        get_all_locked(*s, image, image_settings, 0); // not every scanner has them
-        if (int error = get_all_locked(*s, set, settings, 0)) {
-            skv_script_record(s, "SKV_SCRIPT: get_ext_all exit(%d)\n", error);
-            return error;
-        }
-        if (image)
+        // Not every scanner has them, but one that is silent would stay so.
+        int code = get_all_locked(*s, image, image_settings, 0);
+        if (code != SKV_API_ERR_TCPIP_READ_TIMEOUT)
+            code = get_all_locked(*s, set, settings, 0);
+        if (!set)
+            skv_script_record(s, "SKV_SCRIPT: get_ext_all exit(%d)\n", code);
+        else if (image)
             skv_par_merge(set.get(), image.get());
-        return 0;
+        return code;
     });
-    if (result)
+    if (!set)
         return result;
     set->skv = s->shared_from_this();
     set->home = s->home;
@@ -298,5 +315,5 @@ int skv_par_get_all_ext(tvk_skv_t *s, std::shared_ptr<skv_par_t> &set, int check
     set->check_par = check_par;
     if (check_par)
         skv_par_check(set.get(), 0);
-    return 0;
+    return result;
 }

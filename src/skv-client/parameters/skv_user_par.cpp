@@ -43,7 +43,8 @@ bool measure_all(tvk_skv_t &s, bool by_scanning, bool mil, size &largest, size &
 
 int get_rotation(tvk_skv_t &s) {
     std::shared_ptr<skv_par_t> set;
-    if (skv_par_get_all(&s, set, 0) != 0)
+    skv_par_get_all(&s, set, 0);
+    if (!set)
         return 0;
     const std::string value = skv_par_get_par(set.get(), "rotation").value_or("");
     return value == "90" || value == "180" || value == "270" ? std::atoi(value.c_str()) : 0;
@@ -98,7 +99,7 @@ int skv_get_user_par(cstr host, cstr proxy, int unit, skv_user_par_t &out) {
     skv_add_host(s.get(), host, proxy, SKV_HOST);
     if (skv_info(s.get()) != 0)
         return fail("skv_get_user_par:  ERROR skv_info failed", 4);
-    if (skv_open(s.get()) != 0)
+    if (skv_open(s.get()) != 0 && !s->open)
         return fail("skv_get_user_par: ERROR skv_open", 2);
 
     // A scanner without this request answers with an HTTP error.

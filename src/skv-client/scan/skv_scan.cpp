@@ -159,6 +159,8 @@ int skv_scan_soft_stop(tvk_skv_scan_t *scan) {
     if (!scan)
         return null_engine(__func__);
     const std::lock_guard lock(scan->activeScanMutex);
+    if (scan->active)
+        scan->batch_stop = true;
     if (scan->scan_active && !scan->stop.is_set()) {
         scan->soft_stop = true;
         skv_stop(scan->skv.get());
@@ -170,7 +172,7 @@ int skv_scan_batch_stop(tvk_skv_scan_t *scan) {
     if (!scan)
         return null_engine(__func__);
     const std::lock_guard lock(scan->activeScanMutex);
-    if (scan->scan_active)
+    if (scan->active)
         scan->batch_stop = true;
     return SKV_SCAN_OK;
 }

@@ -188,10 +188,10 @@ void skv_scan_set_wait_hook(std::function<void()> hook);
 
 // Returns at once: 0, or 1 when the system has no thread left. A negative number keeps counting files.
 int skv_scan_start(tvk_skv_scan_t *scan, int image_nr, unsigned mode);
-// Also from callbacks. The last two do nothing unless a scan request runs.
+// Also from callbacks. They do nothing unless a run is active.
 int skv_scan_stop(tvk_skv_scan_t *scan);       // now
-int skv_scan_soft_stop(tvk_skv_scan_t *scan);  // ends the scan request; its images still come
-int skv_scan_batch_stop(tvk_skv_scan_t *scan); // after this batch
+int skv_scan_soft_stop(tvk_skv_scan_t *scan);  // a batch stop that also ends a scan request; its images come
+int skv_scan_batch_stop(tvk_skv_scan_t *scan); // after this batch; at once while the run waits for one
 
 int skv_scan_busy(const tvk_skv_scan_t *scan);
 // Keeps scans from starting until skv_scan_unlock.

@@ -5,6 +5,7 @@
 #include "image/tvk_img_check.h"
 #include "skv-client/parameters/skv_par.h"
 #include "skv-client/scan/skv_scan_run.h"
+#include "skv-client/session/skv_request.h"
 
 namespace {
 
@@ -22,6 +23,15 @@ constexpr kind_t PREVIEW = {8, SKV_BEFORE_PREVIEW_FUNC, ".preview", 0x2, skv_pre
 constexpr kind_t THUMBNAIL = {6, SKV_BEFORE_THUMBNAIL_FUNC, ".thumbnail", 0x4, skv_preview_to_file};
 constexpr kind_t PDF_FILE = {10, SKV_BEFORE_SPECIAL_FUNC, ".pdf", 0x10, skv_image_to_file};
 
+// Runs callbacks, which may ask the scanner something else, between a reply and its step's end. Gives `code`.
+int tell(tvk_skv_scan_t &scan, int code, const std::function<void()> &callbacks) {
+    if (code)
+        skv_keeping_result(*scan.skv, callbacks);
+    else
+        callbacks();
+    return code;
+}
+
 // Fetches into `file`. `figures` is called with the file complete and handed over.
 int transfer(tvk_skv_scan_t &scan, const kind_t &kind, std::string &file, std::int64_t &size,
              const std::function<void()> &figures) {
@@ -29,23 +39,30 @@ int transfer(tvk_skv_scan_t &scan, const kind_t &kind, std::string &file, std::i
     skv_scan_call(scan, SKV_STATUS_FUNC, kind.status_before);
     file = skv_scan_new_file(scan, kind.extension, kind.dir_flag);
     skv_scan_call(scan, kind.callback_before);
-    const int code = kind.fetch(&skv, file);
-    const bool truncated = code == SKV_API_ERR_TIFF_TRUNCATED || code == SKV_API_ERR_JPEG_TRUNCATED;
-    if (code && !truncated) {
+    int code = kind.fetch(&skv, file);
+    const auto has_file = [&] {
+        return code == 0 || code == SKV_API_ERR_TIFF_TRUNCATED || code == SKV_API_ERR_JPEG_TRUNCATED;
+    };
+    if (has_file() && &kind == &PDF_FILE && skv.imgType != IMG_TYPE_PDF)
+        code = SKV_API_ERR_TRANSFER_IMAGE;
+    const bool preview = kind.fetch == skv_preview_to_file;
+    if (!has_file()) {
         tvk_unlink(file);
+        if (!preview) // after a warning the page would be stored without its image
+            skv_scan_fail(scan, kind.extension + 1, code);
         return code;
     }
     scan.format = scan.pdf_file ? IMG_TYPE_PDF : skv.imgType;
-    const bool preview = kind.fetch == skv_preview_to_file;
     size = preview ? skv.preview_size : skv.image_size;
-    if (const int refused = skv_scan_call(scan, kind.callback_before + 1))
+    int refused = 0;
+    tell(scan, code, [&] {
+        refused = skv_scan_call(scan, kind.callback_before + 1);
+        if (!refused)
+            skv_scan_call(scan, SKV_STATUS_FUNC, kind.status_before + 1);
+    });
+    if (refused)
         return skv_scan_own_error(scan, preview ? SKV_API_ERR_INTERUPTED : refused);
-    skv_scan_call(scan, SKV_STATUS_FUNC, kind.status_before + 1);
     figures();
-    if (truncated) { // the callbacks may have asked the scanner something else
-        skv.err_typ = skv.status_typ = SKV_TYP_WARNING;
-        skv.err = code;
-    }
     return code;
 }
 
@@ -64,7 +81,8 @@ int fetch_pdf(tvk_skv_scan_t &scan) {
 int check_preview(tvk_skv_scan_t &scan) {
     const tvk_skv_t &skv = *scan.skv;
     skv_scan_call(scan, SKV_STATUS_FUNC, 19);
-    if (const int code = skv_check_preview(scan.skv.get())) {
+    const int code = skv_check_preview(scan.skv.get());
+    if (code && (!skv_reply_counts(skv, code) || skv.preview_w == 0)) {
         LogPrint(1, "_skv_scan_check_preview: ERROR %d\n", code);
         return code;
     }
@@ -72,8 +90,7 @@ int check_preview(tvk_skv_scan_t &scan) {
     scan.preview_height = skv.preview_h;
     scan.preview_dpi = skv.preview_dpi;
     scan.preview_ppi = skv.preview_ppi;
-    skv_scan_call(scan, SKV_AFTER_CHECK_PREVIEW_FUNC);
-    return 0;
+    return tell(scan, code, [&] { skv_scan_call(scan, SKV_AFTER_CHECK_PREVIEW_FUNC); });
 }
 
 int fetch_preview(tvk_skv_scan_t &scan) {
@@ -110,7 +127,8 @@ std::string skv_scan_new_file(const tvk_skv_scan_t &scan, const char *extension,
 int skv_scan_check_image(tvk_skv_scan_t &scan) {
     const tvk_skv_t &skv = *scan.skv;
     skv_scan_call(scan, SKV_STATUS_FUNC, 20);
-    if (const int code = skv_check_image(scan.skv.get())) {
+    const int code = skv_check_image(scan.skv.get());
+    if (code && (!skv_reply_counts(skv, code) || skv.image_w == 0)) {
         LogPrint(1, "_skv_scan_check_image: ERROR %d\n", code);
         return code;
     }
@@ -118,8 +136,7 @@ int skv_scan_check_image(tvk_skv_scan_t &scan) {
     scan.image_height = skv.image_h;
     scan.image_dpi = skv.image_dpi;
     scan.image_ppi = skv.image_ppi;
-    skv_scan_call(scan, SKV_AFTER_CHECK_IMAGE_FUNC);
-    return 0;
+    return tell(scan, code, [&] { skv_scan_call(scan, SKV_AFTER_CHECK_IMAGE_FUNC); });
 }
 
 void skv_scan_fetch(tvk_skv_scan_t &scan) {

@@ -3,6 +3,7 @@
 #include "base/core/log.h"
 #include "base/text/trans.h"
 #include "skv-client/parameters/skv_par.h"
+#include "skv-client/session/skv_request.h"
 
 #include <algorithm>
 
@@ -56,6 +57,7 @@ constexpr trans_str_id_t MODE_WORDS[] = {{"SCAN", SKV_MODE_SCAN},
 
 enum : int { SPLIT_OFF = 0, SPLIT_LEFT = 1, SPLIT_RIGHT = 2, SPLIT_AUTO = 3, SPLIT_MULTI = 4 };
 constexpr int SCAN_CONTINUOUS = 5;
+constexpr int MOST_IMAGES = 1000; // of one scan
 
 void log_mode(unsigned mode) {
     std::string words;
@@ -82,14 +84,20 @@ void end_if_stopped(const tvk_skv_scan_t &scan) {
         throw skv_scan_end();
 }
 
-// Counts down the seconds to a callback.
-void wait_seconds(tvk_skv_scan_t &scan, int seconds, int callback) {
-    auto next = std::chrono::steady_clock::now();
-    for (int left = seconds; left > 0; left--) {
+enum class delay { in_batch, before_batch };
+
+// Counts down the seconds to a callback. A batch stop ends the wait for a batch that will not come.
+void wait_seconds(tvk_skv_scan_t &scan, int seconds, int callback, delay kind) {
+    using clock = std::chrono::steady_clock;
+    const auto wanted = [&] { return kind == delay::in_batch || !scan.batch_stop; };
+    auto next = clock::now();
+    for (int left = seconds; left > 0 && wanted(); left--) {
         skv_scan_call(scan, callback, left);
         next += 1s;
-        skv_scan_pause(scan,
-                       std::chrono::ceil<std::chrono::milliseconds>(next - std::chrono::steady_clock::now()));
+        do
+            skv_scan_pause(scan,
+                           std::min(std::chrono::ceil<std::chrono::milliseconds>(next - clock::now()), 20ms));
+        while (clock::now() < next && wanted());
     }
 }
 
@@ -197,8 +205,9 @@ int check_settings(tvk_skv_scan_t &scan) {
 
     scan.settings.reset();
     std::string settings;
-    if (const int code = skv_par_get_str_all(scan.skv.get(), settings))
-        return code;
+    const int code = skv_par_get_str_all(scan.skv.get(), settings);
+    if (code && (settings.empty() || !skv_reply_counts(*scan.skv, code)))
+        skv_scan_fail(scan, "check settings", code);
     scan.split_start_page = 1;
     scan.split_mode = SPLIT_OFF;
 
@@ -229,7 +238,7 @@ int check_settings(tvk_skv_scan_t &scan) {
     scan.pdf_colormode = pdf.colormode;
     scan.pdf_compr = pdf.compr;
     scan.settings = std::move(settings);
-    return 0;
+    return code;
 }
 
 // --- Scan request -----------------------------------------------------------------------------------------
@@ -279,7 +288,11 @@ int scan_request(tvk_skv_scan_t &scan) {
         skv_sendcmd(skv, "core+scanctl:stop");
     if (code == 0 && scan.flags & 0x1)
         skv_sendcmd(skv, "AppViewer+Viewer:ref");
-    if (images)
+    if (images > MOST_IMAGES) {
+        LogPrint(1, "SCAN: ERROR %d images announced\n", images);
+        return skv_scan_own_error(scan, SKV_API_ERR);
+    }
+    if (images > 0)
         scan.split_count = images;
     return code;
 }
@@ -303,7 +316,7 @@ void end_group(tvk_skv_scan_t &scan, bool more) {
     }
     scan.image_par_set++;
     if (more)
-        wait_seconds(scan, scan.image_wait, SKV_BATCH_DELAY_FUNC);
+        wait_seconds(scan, scan.image_wait, SKV_BATCH_DELAY_FUNC, delay::in_batch);
 }
 
 void fetch_groups(tvk_skv_scan_t &scan) {
@@ -366,15 +379,17 @@ void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans) {
 
 // --- Batches ----------------------------------------------------------------------------------------------
 
-void wait_for_scanner(tvk_skv_scan_t &scan) {
+// False when a batch stop came first.
+bool wait_for_scanner(tvk_skv_scan_t &scan) {
     tvk_skv_t *skv = scan.skv.get();
     skv->ExternalScanRequest = 0;
-    while (true) {
+    while (!scan.batch_stop) {
         const int code = skv_scan_probe(scan, "events", [&] { return skv_events(skv); });
         if (skv->ExternalScanRequest)
-            return;
+            return true;
         skv_scan_pause(scan, code ? 500ms : 100ms);
     }
+    return false;
 }
 
 // True when another batch follows.
@@ -383,8 +398,8 @@ bool run_batch(tvk_skv_scan_t &scan) {
     const auto settings = [&] { return check_settings(scan); };
     const std::vector<tvk_skv_scan_par_entry_t> &entries = scan.par_scan.par_list;
 
-    if (scan.mode & SKV_MODE_EVENTS)
-        wait_for_scanner(scan);
+    if (scan.mode & SKV_MODE_EVENTS && !wait_for_scanner(scan))
+        return false;
     scan.scan_count_start = 1;
     scan.scan_count_front = scan.scan_count_back = 0;
     skv_scan_ask(scan, SKV_GET_PAR);
@@ -408,7 +423,7 @@ bool run_batch(tvk_skv_scan_t &scan) {
     scan_images(scan, scans);
     skv_scan_ask(scan, SKV_SCAN_SEQ_END_FUNC);
     if (scans > 1)
-        wait_seconds(scan, scan.batch_wait, SKV_BATCH_DELAY_FUNC);
+        wait_seconds(scan, scan.batch_wait, SKV_BATCH_DELAY_FUNC, delay::before_batch);
     scan.scan_count_start = scan.cont_count_start = 0;
     return scans > 1;
 }
@@ -424,7 +439,7 @@ void run(tvk_skv_scan_t &scan) {
         skv_scan_step(scan, "info", [&] { return skv_info(skv); });
         scan.get_info = 0;
     }
-    if (skv->info.optVirtualRescan && scan.rescan_image)
+    if (skv->info.optVirtualRescan && scan.rescan_image && !(scan.mode & SKV_MODE_SCAN))
         skv_scan_step(scan, "rescan image", [&] {
             return skv_srv_chopt_fmt(
                 skv, {{"imageFront", *scan.rescan_image}, {"pathJobTemp", scan.tmp_dir.value_or("")}});
@@ -434,7 +449,7 @@ void run(tvk_skv_scan_t &scan) {
     if (scan.open_close)
         skv_scan_step(scan, "open", [&] { return skv_open(skv); });
     if (scan.scan_count > 1)
-        wait_seconds(scan, scan.batch_start_wait, SKV_BATCH_START_DELAY_FUNC);
+        wait_seconds(scan, scan.batch_start_wait, SKV_BATCH_START_DELAY_FUNC, delay::before_batch);
 
     scan.cont_count_start = 1;
     scan.cont_count = 0;
@@ -508,6 +523,12 @@ void skv_scan_step(tvk_skv_scan_t &scan, const char *name, const std::function<i
         skv_scan_ask(scan, SKV_WARNING_FUNC, code);
     }
     end_if_stopped(scan);
+}
+
+void skv_scan_fail(tvk_skv_scan_t &scan, const char *name, int code) {
+    try_step(scan, name, [code] { return code; });
+    skv_scan_call(scan, SKV_ERROR_FUNC, code);
+    throw skv_scan_end();
 }
 
 int skv_scan_own_error(tvk_skv_scan_t &scan, int code) {

@@ -23,6 +23,8 @@ void skv_scan_ask(tvk_skv_scan_t &scan, int id, int code = 0);
 
 // Reports a failure and ends the run, unless it is a warning and its callback lets the scan go on.
 void skv_scan_step(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step);
+// For a step that the run cannot do without: reports its code as an error, even a warning, and ends the run.
+[[noreturn]] void skv_scan_fail(tvk_skv_scan_t &scan, const char *name, int code);
 // For a step whose failure is an answer: gives its code and reports nothing.
 int skv_scan_probe(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step);
 // For a step that fails without the scanner: keeps the scanner's last answer from making it a warning.

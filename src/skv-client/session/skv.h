@@ -9,6 +9,7 @@
 #include "base/core/flags.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <functional>
@@ -115,6 +116,8 @@ struct tvk_skv_t : std::enable_shared_from_this<tvk_skv_t> {
     unsigned policy = 0;         // 0x1 asks for images without watermark
     unsigned customer_flags = 0; // 0x1 ignores the scanner's code 148
     int http_verbose = 0;
+    // For the whole reply to open, get, set, reset, sendcmd, options and info; then the call gives 1023.
+    std::chrono::milliseconds reply_limit = std::chrono::seconds(30);
     std::optional<std::string> home;           // where the default rule file lies
     std::optional<std::string> par_check_file; // the rule file of this scanner
 
@@ -203,7 +206,7 @@ private:
 };
 
 // The scanner session and the scan.
-int skv_open(tvk_skv_t *s);
+int skv_open(tvk_skv_t *s); // `open` is also set after a warning that came with an id
 int skv_close(tvk_skv_t *s);
 int skv_scan(tvk_skv_t *s);
 int skv_sendcmd(tvk_skv_t *s, cstr command);

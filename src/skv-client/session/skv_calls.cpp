@@ -23,9 +23,9 @@ int skv_open_locked(tvk_skv_t &s) {
         s.err = SKV_API_ERR_NO_SESSION_ID;
         s.err_typ = SKV_TYP_CLIENT;
     }
+    s.open = id && skv_reply_counts(s, s.err);
     if (!id)
         id = old_id;
-    s.open = s.err == 0;
     LogPrint(1, "skv_open: session id >%s< reopen=%d exit(%d)\n", id.value_or("").c_str(), s.reopen, s.err);
     return s.err;
 }
@@ -125,12 +125,15 @@ int skv_info(tvk_skv_t *s) {
                          .checks = {SKV_NEEDS_HOST, SKV_NEEDS_NO_STOP},
                          .path = "/cgi/skvinfo",
                          .script = "info",
-                         .prepare = [](http_req_t &req) {
-                             // Asked of addresses where there may be no scanner.
-                             req.inet.nonblock = true;
-                             req.inet.con_timeout = req.proxy_host.empty() ? 1000 : 2000;
-                             return 0;
-                         }});
+                         .prepare =
+                             [](http_req_t &req) {
+                                 // Asked of addresses where there may be no scanner.
+                                 req.inet.nonblock = true;
+                                 req.inet.con_timeout = req.proxy_host.empty() ? 1000 : 2000;
+                                 return 0;
+                             },
+                         // The page of some other web server will not do.
+                         .on_line = [](const std::string &) { return 0; }});
         // The reply told what there is to know, whatever state the scanner is in.
         if (s->err_typ == SKV_TYP_ERROR || s->err_typ == SKV_TYP_WARNING)
             s->err = 0;
@@ -207,7 +210,7 @@ int skv_check_preview(tvk_skv_t *s) {
                                   .function = SKV_FUNCTION_CHECK_PREVIEW,
                                   .script = "check preview",
                                   .url_text = ""});
-        if (result == 0 && s->preview_w == 0 && s->preview_h == 0) {
+        if (skv_reply_counts(*s, result) && s->preview_w == 0 && s->preview_h == 0) {
             s->preview_w = s->image_w;
             s->preview_h = s->image_h;
         }

@@ -74,13 +74,9 @@ int do_edip_remote_script(cstr host, cstr script) {
     http_url_t url;
     if (host.empty() || tvk_http_parse_url(host, url) != 0)
         return SKV_API_ERR_NO_ADDR;
-    // Of this machine's addresses, the one that the scanner can reach.
-    tvk_inet_t scanner(url.host, url.port);
-    scanner.con_timeout = 4000; // as for requests
-    if (tvk_inet_connect(scanner) != INET_OK)
+    const std::optional<std::string> own_address = tvk_inet_get_local_ip_for(url.host);
+    if (!own_address)
         return SKV_API_ERR_CONNECT;
-    const std::string own_address = scanner.local_ip;
-    tvk_inet_close(scanner);
 
     const auto server = remote_ctrl_server_new(REMOTE_PORT);
     remote_ctrl_set_verbose(*server, true);
@@ -88,7 +84,7 @@ int do_edip_remote_script(cstr host, cstr script) {
         return SKV_API_ERR_MEMORY;
     const int result = upload_script(host,
                                      ktl::format("/*edip-user*/\nremote_ip = \"%s\";\nremote_port = %d;\n",
-                                                 own_address.c_str(), REMOTE_PORT),
+                                                 own_address->c_str(), REMOTE_PORT),
                                      script);
     if (result != 0)
         return result;

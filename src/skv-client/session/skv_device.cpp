@@ -57,7 +57,7 @@ int skv_do_move_doc(cstr host, cstr proxy, int eject) {
     const auto s = skv_new_req();
     skv_set_host(s.get(), host);
     skv_set_proxy(s.get(), proxy);
-    if (skv_open(s.get()) != 0)
+    if (skv_open(s.get()) != 0 && !s->open)
         return 1;
     const int result = skv_move_doc(s.get(), eject);
     skv_close(s.get());

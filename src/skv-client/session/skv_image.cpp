@@ -35,6 +35,15 @@ struct bmp_header_t {
 constexpr std::size_t BMP_COLOURS = 256;
 constexpr std::size_t BMP_MAX_HEAD = 14 + 124 + 4 * BMP_COLOURS; // with the largest kind of info header
 
+bool is_jpeg(int type) {
+    return type >= IMG_TYPE_JFIF && type <= IMG_TYPE_JPEG;
+}
+
+// Whether tvk_img_check_get_wh finds a size in every sound file of this format.
+bool tells_size(int type) {
+    return (type >= IMG_TYPE_PBM && type <= IMG_TYPE_BMP) || type == IMG_TYPE_PNG;
+}
+
 // The file that receives an image block by block. A BMP that comes from the top down is turned on the way,
 // since some readers only know the other order.
 class image_file {
@@ -43,6 +52,8 @@ public:
     bool is_open() const { return bool(fd_); }
 
     [[nodiscard]] bool write(std::string_view block) {
+        tail_ += block.substr(block.size() - std::min(block.size(), TAIL_SIZE));
+        tail_.erase(0, tail_.size() - std::min(tail_.size(), TAIL_SIZE));
         while (!started_) {
             const std::size_t part = std::min(block.size(), head_size_ - head_.size());
             head_ += block.substr(0, part);
@@ -69,8 +80,15 @@ public:
     // False when a BMP that is to be turned lacks colours or lines: they leave a hole that no later check
     // would find.
     bool is_complete() const { return lines_left_ == 0 && (started_ || head_size_ == bmp_header_t::SIZE); }
+    // True for formats that have none. A few bytes may follow it.
+    bool has_end_marker() const {
+        const char *marker = is_jpeg(type_) ? "\xff\xd9" : type_ == IMG_TYPE_PNG ? "IEND" : "";
+        return tail_.find(marker) != tail_.npos;
+    }
 
 private:
+    static constexpr std::size_t TAIL_SIZE = 256;
+
     // With the beginning of the file at hand: may ask for more of it, else writes it.
     bool look_at_head() {
         type_ = tvk_get_img_format(head_);
@@ -140,6 +158,7 @@ private:
     std::string head_; // headers and colour table
     std::size_t head_size_ = bmp_header_t::SIZE;
     bool started_ = false;
+    std::string tail_; // the last bytes
 
     // Of a BMP that is turned.
     std::int64_t line_size_ = 0;
@@ -161,6 +180,35 @@ int patch_bmp(cstr path) {
     bmp.file.bfSize = static_cast<std::uint32_t>(::lseek(fd.get(), 0, SEEK_END));
     bmp.store(head);
     return ktl::write_all_at(fd.get(), head.data(), head.size(), 0) ? 0 : SKV_API_ERR_WRITE_FILE;
+}
+
+// Whether an uncompressed BMP or a PNM file holds the lines that its header names. True for
+// other formats.
+bool holds_all_lines(cstr path, int type) {
+    const ktl::unique_file file(tvk_fopen(path, "rb"));
+    struct stat status {};
+    if (!file || tvk_stat(path, status) != 0)
+        return false;
+    const std::int64_t size = status.st_size;
+    if (type == IMG_TYPE_BMP) {
+        std::string head(bmp_header_t::SIZE, '\0');
+        if (std::fread(head.data(), head.size(), 1, file.get()) != 1)
+            return false;
+        const bmp_header_t bmp(head);
+        // Of any depth, also one that our own reader does not know.
+        const std::int64_t line = (std::int64_t{bmp.info.biWidth} * bmp.info.biBitCount + 31) / 32 * 4;
+        return bmp.info.biCompression != 0
+               || (line > 0
+                   && (size - bmp.file.bfOffBits) / line >= std::abs(std::int64_t{bmp.info.biHeight}));
+    }
+    if (type < IMG_TYPE_PBM || type > IMG_TYPE_PPM)
+        return true;
+    tvk_pnm_header_t pnm;
+    if (tvk_pnm_get_header(file.get(), pnm) != 0 || pnm.width == 0)
+        return false;
+    const std::int64_t width = pnm.width, pixel = (type == IMG_TYPE_PPM ? 3 : 1) * (pnm.max > 255 ? 2 : 1);
+    return (size - std::ftell(file.get())) / (type == IMG_TYPE_PBM ? (width + 7) / 8 : width * pixel)
+           >= pnm.height;
 }
 
 // --- The calls --------------------------------------------------------------------------------------------
@@ -216,21 +264,22 @@ int check_file(tvk_skv_t &s, const kind_t &kind, cstr path) {
         if (const int err = patch_bmp(path))
             return err;
     const int announced = s.*kind.height;
+    constexpr int JPEG_MAX_HEIGHT = 65499;
+    // Its header may name a height that the JPEG library refuses.
+    const bool is_cut_jpeg = is_jpeg(s.imgType) && announced >= JPEG_MAX_HEIGHT;
     int width = 0, height = 0;
     if (tvk_img_check_get_wh(path, width, height) != IMG_TYPE_NONE) {
         s.*kind.width = width;
         s.*kind.height = height;
+    } else if (s.imgType == IMG_TYPE_NONE || (tells_size(s.imgType) && !is_cut_jpeg)) {
+        LogPrint(1, "skv_image_receive_proc: ERROR no whole image, type %d\n", s.imgType);
+        return kind.transfer_err;
     }
-    if (s.imgType == IMG_TYPE_TIFF && s.check_tiff_truncated) {
-        if (height == 0)
-            LogPrint(1, "skv_image_receive_proc: Error open Tiff.\n");
-        else if (announced > height) {
-            LogPrint(1, "skv_image_receive_proc: %d:%d TIFF %s truncated\n", announced, height, kind.title);
-            return warn(s, SKV_API_ERR_TIFF_TRUNCATED);
-        }
+    if (s.imgType == IMG_TYPE_TIFF && s.check_tiff_truncated && announced > height) {
+        LogPrint(1, "skv_image_receive_proc: %d:%d TIFF %s truncated\n", announced, height, kind.title);
+        return warn(s, SKV_API_ERR_TIFF_TRUNCATED);
     }
-    constexpr int JPEG_MAX_HEIGHT = 65499;
-    if (s.imgType >= IMG_TYPE_JFIF && s.imgType <= IMG_TYPE_JPEG && announced >= JPEG_MAX_HEIGHT) {
+    if (is_cut_jpeg) {
         LogPrint(1, "skv_image_receive_proc: %d JPG Image truncated\n", announced);
         return warn(s, SKV_API_ERR_JPEG_TRUNCATED);
     }
@@ -244,7 +293,10 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
     }
     return skv_locked_reopen(s, kind.file_name, [&] {
         std::optional<image_file> file;
-        const auto open = [&](http_req_t &) {
+        const http_resp_t *reply = nullptr; // while the request runs
+        bool has_length = false;
+        const auto open = [&](http_req_t &req) {
+            reply = &req.resp;
             file.emplace(path);
             if (file->is_open())
                 return 0;
@@ -255,6 +307,7 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
         std::optional<tvk_time_t> time; // from the first block on
         std::int64_t lap = 0;
         const auto receive = [&](std::string_view block) {
+            has_length = reply->contentLength.has_value();
             if (!time)
                 time.emplace();
             if (s->progress_func)
@@ -284,9 +337,12 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
         s->imgType = file->type();
         LogPrint(1, "skv_image_receive_proc: runtime        %f sec %lld bytes\n", seconds,
                  static_cast<long long>(s->tmp_size));
-        s->err = !written              ? int{SKV_API_ERR_WRITE_FILE}
-                 : file->is_complete() ? check_file(*s, kind, path)
-                                       : kind.transfer_err;
+        // Without a declared length a broken connection looks like the end.
+        const bool whole = file->is_complete()
+                           && (has_length || (file->has_end_marker() && holds_all_lines(path, s->imgType)));
+        s->err = !written ? int{SKV_API_ERR_WRITE_FILE}
+                 : whole  ? check_file(*s, kind, path)
+                          : kind.transfer_err;
         return s->err;
     });
 }

@@ -5,6 +5,9 @@
 #include "base/core/log.h"
 #include "skv-client/session/http_req.h"
 
+#include <algorithm>
+#include <tuple>
+
 namespace {
 
 constexpr std::size_t URL_SIZE = 2047;
@@ -94,13 +97,17 @@ int tvk_http_to_skv(tvk_skv_t &s, const http_req_t &req) {
 //
 // Each of these gives the request's error; s.err is what the scanner reported, or what it failed to report.
 
-int read_lines(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
-    req.inet.rec_timeout = 1000;
+void begin_status(tvk_skv_t &s) {
     s.images = 0;
     s.status1.reset();
     s.status2.reset();
     s.status_code = 0;
     s.status_typ = SKV_TYP_WARNING;
+}
+
+int read_lines(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
+    req.inet.rec_timeout = 1000;
+    begin_status(s);
     while (const auto line = tvk_http_rec_line(req)) {
         if (line->empty()) {
             LogPrint(1, "skv_parse_status: continue\n");
@@ -144,6 +151,34 @@ int read_blocks(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
     return complete && (s.tmp_size > 0 || call.any_type) ? HTTP_ERR_NONE : HTTP_ERR_SHORT_BODY;
 }
 
+int wrong_content(tvk_skv_t &s, int code) {
+    s.err = code;
+    s.err_typ = SKV_TYP_CLIENT;
+    return HTTP_ERR_NONE;
+}
+
+// Without a type, only its first bytes tell an image from a status reply.
+int read_untyped(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
+    constexpr std::string_view STATUS = "Status:";
+    constexpr std::size_t MOST_STATUS = 65536;
+    std::string start;
+    bool is_image = false;
+    skv_call_t sorting = call;
+    sorting.on_block = [&](std::string_view block) -> int {
+        if (is_image)
+            return call.on_block(block);
+        start += block;
+        is_image = !start.starts_with(STATUS) && !STATUS.starts_with(start);
+        return is_image ? call.on_block(start) : start.size() > MOST_STATUS ? HTTP_ERR_INET_READ : 0;
+    };
+    if (const int err = read_blocks(s, req, sorting); err || is_image)
+        return err;
+    begin_status(s);
+    if (!skv_parse_status_line(s, start.substr(0, start.find('\n'))))
+        return HTTP_ERR_SHORT_BODY;
+    return s.err ? HTTP_ERR_NONE : wrong_content(s, SKV_API_ERR_CT_IMAGE_REQUIRED);
+}
+
 int read_reply(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
     const std::string type = ktl::to_lower(req.resp.contentType);
     if (call.content_type)
@@ -151,14 +186,15 @@ int read_reply(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
     if (call.on_block) {
         if (call.any_type || type.empty() || type.starts_with("image") || type.starts_with("application")) {
             LogPrint(1, "tvk_http_resp: try contentype not found, continue\n");
-            return read_blocks(s, req, call);
+            return type.empty() && !call.any_type ? read_untyped(s, req, call) : read_blocks(s, req, call);
         }
         LogPrint(1, "skv_image_recive_proc: ERROR Content-type %s not allowed\n", type.c_str());
     }
     if (req.http_err)
         return req.http_err;
 
-    if (type.empty() || type == "text/plain") {
+    const bool is_text = type.empty() || type == "text/plain";
+    if (is_text) {
         if (const int err = read_lines(s, req, call))
             return err;
         // What comes without a type may be an empty reply, which means that all is well.
@@ -166,14 +202,33 @@ int read_reply(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
             s.err = 0;
     }
     // Simulated scanners answer some requests with a page. That will do unless something was to be delivered.
-    if (s.err == 0 && (call.on_block || (call.on_line && type == "text/html"))) {
-        s.err = call.on_block ? SKV_API_ERR_CT_IMAGE_REQUIRED : SKV_API_ERR_CT_TEXT_REQUIRED;
-        s.err_typ = SKV_TYP_CLIENT;
-    }
+    if (s.err == 0 && (call.on_block || (call.on_line && !is_text)))
+        return wrong_content(s, call.on_block ? SKV_API_ERR_CT_IMAGE_REQUIRED : SKV_API_ERR_CT_TEXT_REQUIRED);
     return HTTP_ERR_NONE;
 }
 
 // --- One call ---------------------------------------------------------------------------------------------
+
+// A scanner answers these at once, and programs make them where nobody can press stop. The others last as
+// long as the mechanics, the operator or the data need.
+bool is_time_limited(int function) {
+    static constexpr int LIMITED[] = {SKV_FUNCTION_OPEN,
+                                      SKV_FUNCTION_RESET,
+                                      SKV_FUNCTION_SENDCMD,
+                                      SKV_FUNCTION_INFO,
+                                      SKV_FUNCTION_INFO_DOCUMENT,
+                                      SKV_FUNCTION_CHOPT,
+                                      SKV_FUNCTION_CHOPT_RAW,
+                                      SKV_FUNCTION_SRV_CHOPT_RAW,
+                                      SKV_FUNCTION_PAR_SET,
+                                      SKV_FUNCTION_PAR_ENTRY_EMIT,
+                                      SKV_FUNCTION_PAR_GET,
+                                      SKV_FUNCTION_PAR_REFRESH,
+                                      SKV_FUNCTION_PAR_ENTRY_REFRESH,
+                                      SKV_FUNCTION_PAR_GET_STR_ALL,
+                                      SKV_FUNCTION_GET_ALL};
+    return std::ranges::count(LIMITED, function) > 0;
+}
 
 int make_request(tvk_skv_t &s, const skv_call_t &call) {
     if (const int err = skv_check_needs(s, call))
@@ -194,6 +249,8 @@ int make_request(tvk_skv_t &s, const skv_call_t &call) {
     http_req_t req;
     req.server = SERVER;
     req.inet.verbose = s.http_verbose != 0;
+    if (is_time_limited(call.function))
+        req.inet.rec_deadline = std::chrono::steady_clock::now() + s.reply_limit;
     if (tvk_http_set_url(req, url) != 0)
         return mark_error(call, "no host", SKV_API_ERR_NO_ADDR);
     if (scanner.proxy)
@@ -235,6 +292,16 @@ int skv_perform(tvk_skv_t &s, const skv_call_t &call) {
     return s.err = make_request(s, call);
 }
 
+bool skv_reply_counts(const tvk_skv_t &s, int code) {
+    return code == 0 || (code == s.err && s.err_typ == SKV_TYP_WARNING);
+}
+
+void skv_keeping_result(tvk_skv_t &s, const std::function<void()> &more) {
+    const std::tuple result(s.err, s.err_typ, s.status_code, s.status_typ, s.status1, s.status2);
+    more();
+    std::tie(s.err, s.err_typ, s.status_code, s.status_typ, s.status1, s.status2) = result;
+}
+
 int skv_locked(tvk_skv_t *s, const std::function<int()> &calls, std::source_location at) {
     if (!s)
         return SKV_API_ERR_NULL_POINTER;
@@ -251,7 +318,7 @@ int skv_locked_reopen(tvk_skv_t *s, const char *name, const std::function<int()>
             if (result != SKV_ERR_SESSION_ID || !s->reopen)
                 return result;
             LogPrint(1, "%s: reopen\n", name);
-            if (const int err = skv_open_locked(*s)) {
+            if (const int err = skv_open_locked(*s); !s->open) {
                 LogPrint(1, "%s: reopen failed\n", name);
                 return err;
             }

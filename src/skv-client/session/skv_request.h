@@ -77,7 +77,7 @@ struct skv_call_t {
 
     // How the reply is read. By default it is a status reply: lines up to "Status:".
     // - on_line also gets each line before "Status:" that is not empty. Other results than 0 end the reading:
-    //   SKV_LAST_LINE as a success, any other as the call's result.
+    //   SKV_LAST_LINE as a success, any other as the call's result. A reply that is no plain text fails.
     // - on_block gets the body as it arrives. A result other than 0 ends the transfer and is the request's
     //   error (http_req.h). A status reply in place of an image is read as such, unless any_type is set.
     std::function<int(const std::string &line)> on_line{};
@@ -89,6 +89,10 @@ enum : int { SKV_LAST_LINE = -1 };
 
 // One request, made by whoever holds the session's lock. The result is also s.err.
 int skv_perform(tvk_skv_t &s, const skv_call_t &call);
+// Whether what the last request delivered counts: its result `code` is 0, or a warning of the scanner.
+bool skv_reply_counts(const tvk_skv_t &s, int code);
+// Runs `more`, which may ask the scanner something else, and puts the last reply's result and texts back.
+void skv_keeping_result(tvk_skv_t &s, const std::function<void()> &more);
 // Only its checks: 0 when the call can be made.
 int skv_check_needs(const tvk_skv_t &s, const skv_call_t &call);
 

@@ -141,6 +141,8 @@ public:
     }
     // The next word when it is none of the known ones.
     std::optional<std::string> next_word() { return next() == WORD ? std::optional(text) : std::nullopt; }
+    // The next word, known or not: a scanner may be called "Scanner".
+    std::optional<std::string> next_name() { return next() != END ? std::optional(text) : std::nullopt; }
 
 private:
     int read_key() {
@@ -315,8 +317,9 @@ enum class after { next_key, end_of_line, end_of_reply };
 
 after apply_key(tvk_skv_t &s, int key, line_reader &line) {
     skv_info_t &info = s.info;
+    const bool is_name = key == HOSTNAME || key == DEVICENAME;
     const auto word = [&](const char *name, const char *kind = "id") {
-        auto result = line.next_word();
+        auto result = is_name ? line.next_name() : line.next_word();
         if (!result)
             LogPrint(1, "skv_parse_status: ERROR %s expected %s\n", name, kind);
         return result;
@@ -362,7 +365,7 @@ after apply_key(tvk_skv_t &s, int key, line_reader &line) {
         return after::next_key;
 
     case ID:
-        if (const auto id = line.next_word())
+        if (const auto id = line.next_name())
             skv_set_id(&s, id);
         break;
     case SCANMODE:

@@ -222,7 +222,7 @@ public:
         return count == size && length >= 2;
     }
 
-    enum : int { SOI = 0xd8, EOI = 0xd9, SOS = 0xda, APP0 = 0xe0 };
+    enum : int { SOI = 0xd8, EOI = 0xd9, SOS = 0xda, APP0 = 0xe0, APP1 = 0xe1 };
     int marker = 0;
 
 private:
@@ -247,6 +247,27 @@ std::string xmp_segment(std::string_view packet) {
     return segment += packet;
 }
 constexpr std::size_t longest_packet = 0xffff - 2 - xmp_signature.size() - 1;
+
+// The file up to its image data, with the packet behind the first APP0 segment and in place of any other.
+std::string head_with_packet(std::FILE *in, const std::string &packet) {
+    std::string unchanged, changed, bytes;
+    bool is_placed = false;
+    segment_reader segments(in);
+    for (bool more = true; more;) {
+        more = segments.next(bytes);
+        unchanged += bytes;
+        // Behind the marker, its filling bytes and the length.
+        bool is_old_packet = more && segments.marker == segment_reader::APP1
+                             && bytes.substr(bytes.find('\xe1') + 3).starts_with(xmp_signature);
+        if (!is_old_packet)
+            changed += bytes;
+        if (more && segments.marker == segment_reader::APP0 && !std::exchange(is_placed, true))
+            changed += xmp_segment(packet);
+    }
+    if (!is_placed)
+        ktl::report("jpeg_copy: WARNING no JFIF segment, copied without the xmp data\n");
+    return is_placed ? changed : unchanged;
+}
 
 } // namespace
 
@@ -299,17 +320,8 @@ int jpeg_copy(cstr src, cstr dst, cstr xmp_file) {
         if (packet.size() > longest_packet)
             return fail("too large for a segment: xmp file", xmp_file);
     }
-    std::string bytes;
-    segment_reader segments(in.get());
-    for (bool more = true; more;) {
-        more = segments.next(bytes);
-        std::fwrite(bytes.data(), 1, bytes.size(), out);
-        if (more && segments.marker == segment_reader::APP0 && !packet.empty()) {
-            bytes = xmp_segment(packet);
-            std::fwrite(bytes.data(), 1, bytes.size(), out);
-            break;
-        }
-    }
+    std::string bytes = packet.empty() ? "" : head_with_packet(in.get(), packet);
+    std::fwrite(bytes.data(), 1, bytes.size(), out);
     bytes.resize(1 << 16);
     for (std::size_t count; (count = std::fread(bytes.data(), 1, bytes.size(), in.get())) > 0;)
         std::fwrite(bytes.data(), 1, count, out);

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstring>
 #include <ctime>
+#include <regex>
 
 namespace {
 
@@ -83,6 +84,24 @@ void escape(xmp_stamp_t &data) {
     data.uuid = meta_data_xml_escape(data.uuid);
 }
 
+bool lies_in_metadata_stream(std::FILE *pdf, off_t place) {
+    std::string before(std::min<off_t>(place, 1024), '\0');
+    if (ktl::read_all_at(::fileno(pdf), before.data(), before.size(), place - off_t(before.size())) < 0)
+        return false;
+    before.erase(0, before.rfind("obj") + 1); // all of it stays when no object begins there
+    static const std::regex head(R"(/Type\s*/Metadata[^]*>>\s*stream)");
+    return std::regex_search(before, head) && before.find("endstream") == before.npos;
+}
+
+// Images carry packets of their own, and an update of the document leaves the outdated one in the file.
+off_t find_document_packet(std::FILE *pdf) {
+    off_t found = -1;
+    for (off_t place = -1; (place = file_find_string(pdf, place + 1, "<?xpacket begin")) >= 0;)
+        if (lies_in_metadata_stream(pdf, place))
+            found = place;
+    return found;
+}
+
 // Puts the packet, and blanks up to the old end marker, into the place of the old one.
 int patch(const xmp_stamp_t &data) {
     ktl::unique_file pdf(tvk_fopen(data.pdf_file, "r+b"));
@@ -90,7 +109,7 @@ int patch(const xmp_stamp_t &data) {
         std::printf("file-find-str: unable to open file >%s<\n", data.pdf_file.c_str());
         return XMP_STAMP_NO_PDF;
     }
-    off_t start = file_find_string(pdf.get(), 0, "<?xpacket begin");
+    off_t start = find_document_packet(pdf.get());
     std::printf("patch-pdf-xmp: Pos(start) = %lld\n", static_cast<long long>(start));
     if (start <= 0) {
         std::printf("file-find-str: start marker not found >%s<\n", data.pdf_file.c_str());

@@ -5,6 +5,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
+#include "image/magick_limits.h"
 #include "tools/pdf/folpdf_compr.h"
 #include "tools/pdf/folpdf_run.h"
 
@@ -175,6 +176,7 @@ std::string folpdf_run_t::new_temporary(const char *name) {
 }
 
 int main_folpdf(int argc, char **argv) {
+    ktl::use_own_magick_limits();
     folpdf_run_t run;
     std::string options = folpdf_read_options(run, argc, argv);
     bool to_stdout = run.outfile == "-";

@@ -12,28 +12,29 @@ int brightness(const tvk_bmp_rgb_quad_t &colour) {
     return colour.rgbRed + colour.rgbGreen + colour.rgbBlue;
 }
 
+// Depths, codings and colours that a PDF file does not know take the way over a TIFF file.
+bool add_as_tiff(folpdf_run_t &run, const std::string &path, const folpdf_img_info_t &size) {
+    std::string tiff = run.new_temporary("bmp.tmp");
+    return ktl::call_main(main_bmp2tiff, {"bmp2tiff", "-c", "none", path, tiff}) == 0
+           && add_tiff_page(run, {.image = tiff}, size);
+}
+
+} // namespace
+
 bool is_black_and_white(const tvk_bmp_file_t &bmp) {
-    if (bmp.coltab.size() < 2)
+    if (bmp.bmih.biBitCount != 1 || bmp.coltab.size() < 2)
         return false;
     int zero = brightness(bmp.coltab[0]), one = brightness(bmp.coltab[1]);
     return std::min(zero, one) == 0 && std::max(zero, one) == 3 * 255;
 }
 
-// Depths, codings and colours that a PDF file does not know take the way over a TIFF file.
-bool add_as_tiff(folpdf_run_t &run, const std::string &path, const folpdf_img_info_t &size) {
-    std::string tiff = run.new_temporary("bmp.tmp");
-    return ktl::call_main(main_bmp2tiff, {"bmp2tiff", "-c", "none", path, tiff}) == 0
-           && add_tiff_page(run, tiff, size);
-}
-
-} // namespace
-
 bool do_bmp_image(folpdf_run_t &run, const page_file_t &page) {
     folpdf_img_info_t info;
     if (!read_pdf_image_info(info, page.info)) {
         ktl::report("do_bmp_image: INFO: read file >%s<\n", page.info.c_str());
-        info = {.dpi = page.dpi ? page.dpi : std::uint16_t{300}};
+        info = {};
     }
+    info.dpi = page.dpi.otherwise(info.dpi);
     auto bmp = tvk_bmp_open_file(page.image, BMP_READ);
     if (!bmp) {
         ktl::report("do_bmp_image: ERROR open >%s<\n", page.image.c_str());
@@ -51,7 +52,7 @@ bool do_bmp_image(folpdf_run_t &run, const page_file_t &page) {
     info.pwidth = description.pw;
     info.pheight = description.ph;
 
-    bool bitonal = header.biBitCount == 1 && is_black_and_white(*bmp);
+    bool bitonal = is_black_and_white(*bmp);
     if (header.biCompression != 0 || (!bitonal && header.biBitCount != 8 && header.biBitCount != 24))
         return add_as_tiff(run, page.image, info);
     if (bmp->linesize == 0) {
@@ -60,9 +61,7 @@ bool do_bmp_image(folpdf_run_t &run, const page_file_t &page) {
     }
     std::size_t row_size = bmp->linesize;
     if (bitonal) {
-        // Some of the filling at the end of a line is shown as well.
-        row_size = std::max<std::size_t>(row_size - 1, (info.width + 7) / 8);
-        description.w = static_cast<std::uint32_t>(row_size * 8);
+        row_size = (info.width + 7) / 8;
         description.colormode = FOLPDF_BITONAL;
         description.minisblack = brightness(bmp->coltab[0]) == 0;
     } else if (header.biBitCount == 8) {

@@ -3,11 +3,10 @@
 #include "base/core/file_io.h"
 #include "base/files/misc_io.h"
 #include "base/process/child.h"
-#include "cfg/ktl_cfg.h"
+#include "image/png_reader.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
 #include "tools/pdf/folpdf_pages.h"
-#include "tools/readers/png_reader.h"
 
 #include <cstdio>
 #include <cstring>
@@ -23,23 +22,17 @@ struct folpdf_compr_t {
     int format; // of the image
     std::string output;
     bool compress;
-    int resample; // dots per inch; 0 to keep the image's
-    int density;  // of the scanned image
-    int &dpi;     // of the output, when its file may not tell it right
+    int resample;     // dots per inch; 0 to keep the image's
+    int density;      // of the scanned image
+    resolution_t own; // what its file says, where that can be trusted
 };
 
 enum class content { bitonal, grey, colour };
 
-int density_of(cstr info) {
-    auto cfg = info.empty() ? nullptr : ktl_cfg_open_read(info);
-    int density = cfg ? ktl_cfg_id_get_int(&cfg->item, "image_dpi", 300) : 300;
-    return density < 2 ? 300 : density;
-}
-
 // Runs the program with the image, these arguments and the output, whose format the prefix names.
 int folpdf_compr_call_unix(const folpdf_compr_t &job, const std::vector<std::string> &arguments,
                            const char *prefix) {
-    std::vector<std::string> command = {job.program, job.image};
+    std::vector<std::string> command = {job.program, job.image + "[0]"}; // without its thumbnails
     command.insert(command.end(), arguments.begin(), arguments.end());
     command.push_back(prefix + job.output);
     std::printf("folpdf_compr_call_unix: script >%s \"%s\"", job.program.c_str(), job.image.c_str());
@@ -76,15 +69,25 @@ int folpdf_compr_call_unix(const folpdf_compr_t &job, const std::vector<std::str
 std::vector<std::string> resampling(const folpdf_compr_t &job) {
     if (!job.resample)
         return {};
-    return {"-resample", std::to_string(job.resample)};
+    std::string dpi = std::to_string(job.resample);
+    if (!job.own && job.format != IMG_TYPE_PDF)
+        return {"-density", std::to_string(job.density), "-resample", dpi};
+    if (job.own.per_centimetre)
+        return {"-units", "PixelsPerInch", "-resample", dpi};
+    return {"-resample", dpi};
 }
 
 void add(std::vector<std::string> &arguments, std::initializer_list<const char *> more) {
     arguments.insert(arguments.end(), more.begin(), more.end());
 }
 
-int convert_to_jpeg(const folpdf_compr_t &job) {
+void put_on_white(std::vector<std::string> &arguments) {
+    add(arguments, {"-background", "white", "-alpha", "remove", "-alpha", "off"});
+}
+
+int convert_to_jpeg(folpdf_compr_t &job) {
     auto arguments = resampling(job);
+    put_on_white(arguments);
     if (job.compress)
         add(arguments, {"-compress", "jpeg"});
     return folpdf_compr_call_unix(job, arguments, "jpeg:");
@@ -96,41 +99,48 @@ int convert_to_tiff(const folpdf_compr_t &job, std::vector<std::string> argument
     // The program fails when it shall write a predictor into a TIFF file that is not compressed.
     if (job.compress || job.format != IMG_TYPE_TIFF)
         add(arguments, {"-define", "tiff:predictor=1"});
-    if (kind == content::bitonal)
+    if (kind == content::bitonal && job.resample) // only that makes greys, and it is very slow
         add(arguments, {"-monochrome"});
     add(arguments, {"-depth", kind == content::bitonal ? "1" : "8"});
     return folpdf_compr_call_unix(job, arguments, job.compress ? "tiff:" : "");
 }
 
-// For formats whose files may not name their resolution. The program writes none then, or the old one.
-int convert_with_density(const folpdf_compr_t &job, content kind) {
+int convert_as(const folpdf_compr_t &job, content kind) {
     auto arguments = resampling(job);
-    if (job.resample)
-        arguments.insert(arguments.begin(), {"-density", std::to_string(job.density)});
-    int result = kind == content::colour ? folpdf_compr_call_unix(job, arguments, job.compress ? "jpeg:" : "")
-                                         : convert_to_tiff(job, arguments, kind);
-    if (result == FOLPDF_COMPR_CONVERTED)
-        job.dpi = job.resample ? job.resample : job.density;
-    return result;
+    if (job.format == IMG_TYPE_PNG)
+        put_on_white(arguments);
+    return kind == content::colour ? folpdf_compr_call_unix(job, arguments, job.compress ? "jpeg:" : "")
+                                   : convert_to_tiff(job, arguments, kind);
 }
 
-int do_jpeg_compr(const folpdf_compr_t &job) {
-    if (!job.resample)
+std::optional<jpeg_header_t> jpeg_header_of(cstr file) {
+    ktl::unique_file in(tvk_fopen(file, "rb"));
+    jpeg_header_t header;
+    return in && read_jpeg_header(in.get(), "folpdf_compr", header) ? std::optional(header) : std::nullopt;
+}
+
+int do_jpeg_compr(folpdf_compr_t &job) {
+    auto header = job.resample ? jpeg_header_of(job.image) : std::nullopt;
+    if (!header)
         return FOLPDF_COMPR_KEEP;
-    std::string dpi = std::to_string(job.resample);
-    return folpdf_compr_call_unix(job, {"-resample", dpi + "x" + dpi}, "jpeg:");
+    job.own = resolution_of(*header);
+    auto arguments = resampling(job);
+    arguments.back() += "x" + std::to_string(job.resample);
+    return folpdf_compr_call_unix(job, arguments, "jpeg:");
 }
 
-int do_tiff_compr(const folpdf_compr_t &job) {
+int do_tiff_compr(folpdf_compr_t &job) {
     tiff_ptr tiff(tvk_TIFFOpen(job.image, "r"));
     if (!tiff) {
         report_unopened("tiff_compr", job.image);
         return FOLPDF_COMPR_KEEP;
     }
-    std::uint16_t compression = 1, bits = 1, samples = 1;
+    std::uint16_t compression = 1, bits = 1, samples = 1, photometric = PHOTOMETRIC_MINISWHITE;
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &compression);
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits);
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
+    TIFFGetField(tiff.get(), TIFFTAG_PHOTOMETRIC, &photometric);
+    job.own = resolution_of(tiff.get());
     tiff.reset();
     int depth = bits * samples;
     std::printf("tiff_compr: bpp=%d\n", depth);
@@ -140,12 +150,12 @@ int do_tiff_compr(const folpdf_compr_t &job) {
     case 4: {
         if (compression == COMPRESSION_DEFLATE && !job.resample)
             return FOLPDF_COMPR_KEEP;
-        auto arguments = resampling(job);
-        add(arguments, {"-compress", "zip", "-monochrome", "-depth", "1"});
-        return folpdf_compr_call_unix(job, arguments, "tiff:");
+        job.compress = true;
+        return convert_as(job, depth == 1 && photometric != PHOTOMETRIC_PALETTE ? content::bitonal
+                                                                                : content::grey);
     }
     case 8:
-        return convert_to_tiff(job, resampling(job), content::grey);
+        return convert_as(job, content::grey);
     case 24:
     case 32:
         return convert_to_jpeg(job);
@@ -153,7 +163,7 @@ int do_tiff_compr(const folpdf_compr_t &job) {
     return FOLPDF_COMPR_KEEP;
 }
 
-int do_bmp_compr(const folpdf_compr_t &job) {
+int do_bmp_compr(folpdf_compr_t &job) {
     auto bmp = tvk_bmp_open_file(job.image, BMP_READ);
     if (!bmp || bmp->bmih.biSize == 0) {
         std::printf("bmp_compr: ERROR %s >%s<\n", bmp ? "load" : "open", job.image.c_str());
@@ -163,18 +173,17 @@ int do_bmp_compr(const folpdf_compr_t &job) {
     std::printf("bmp_compr: biBitCount=%d\n", bits);
     switch (bits) {
     case 1:
-        return convert_with_density(job, content::bitonal);
     case 2:
     case 4:
     case 8:
-        return convert_with_density(job, content::grey);
+        return convert_as(job, is_black_and_white(*bmp) ? content::bitonal : content::grey);
     case 24:
-        return convert_with_density(job, content::colour);
+        return convert_as(job, content::colour);
     }
     return FOLPDF_COMPR_KEEP;
 }
 
-int do_png_compr(const folpdf_compr_t &job) {
+int do_png_compr(folpdf_compr_t &job) {
     ktl::unique_file in(tvk_fopen(job.image, "rb"));
     if (!in) {
         std::printf("png_compr: ERROR open >%s<\n", job.image.c_str());
@@ -188,33 +197,42 @@ int do_png_compr(const folpdf_compr_t &job) {
     switch (png.color_type) {
     case PNG_COLOR_TYPE_GRAY:
     case PNG_COLOR_TYPE_PALETTE:
-        return convert_with_density(job, content::grey);
+        return convert_as(job, content::grey);
     case PNG_COLOR_TYPE_RGB:
-        return convert_with_density(job, content::colour);
+        return convert_as(job, content::colour);
     }
     return FOLPDF_COMPR_KEEP;
 }
 
-int do_pnm_compr(const folpdf_compr_t &job) {
+int do_pnm_compr(folpdf_compr_t &job) {
     switch (job.format) {
     case IMG_TYPE_PBM:
-        return convert_with_density(job, content::bitonal);
+        return convert_as(job, content::bitonal);
     case IMG_TYPE_PGM:
-        return convert_with_density(job, content::grey);
+        return convert_as(job, content::grey);
     case IMG_TYPE_PPM:
-        return convert_with_density(job, content::colour);
+        return convert_as(job, content::colour);
     }
     return FOLPDF_COMPR_KEEP;
 }
 
-int keep(const folpdf_compr_t &) {
+int keep(folpdf_compr_t &) {
     return FOLPDF_COMPR_KEEP;
+}
+
+// The program ends with 0 also when it wrote what no page can be made of, such as a CMYK JPEG.
+bool is_usable(cstr file) {
+    int width = 0, height = 0, format = tvk_img_check_get_wh(file, width, height);
+    if (format < IMG_TYPE_JFIF || format > IMG_TYPE_JPEG)
+        return format != IMG_TYPE_NONE;
+    auto header = jpeg_header_of(file);
+    return header && (header->decoded == JCS_GRAYSCALE || header->decoded == JCS_RGB);
 }
 
 constexpr struct {
     int format;
     const char *found;
-    int (*convert)(const folpdf_compr_t &job);
+    int (*convert)(folpdf_compr_t &job);
 } formats[] = {
     {IMG_TYPE_PBM, "image type pnm p4", do_pnm_compr},
     {IMG_TYPE_PGM, "image type pnm p5", do_pnm_compr},
@@ -243,18 +261,28 @@ int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress,
     std::printf("folpdf_compr: image_file >%s<\n", image.c_str());
     std::printf("folpdf_compr: compr_file >%s<\n", output.c_str());
     std::printf("folpdf_compr: resample    %d\n", resample);
-    folpdf_compr_t job{.program = program.str(),
-                       .image = image.str(),
-                       .format = tvk_read_img_format(image),
-                       .output = output.str(),
-                       .compress = compress != 0,
-                       .resample = resample,
-                       .density = density_of(info),
-                       .dpi = dpi};
+    folpdf_compr_t job{
+        .program = program.str(),
+        .image = image.str(),
+        .format = tvk_read_img_format(image),
+        .output = output.str(),
+        .compress = compress != 0,
+        .resample = resample,
+        .density =
+            resolution_of_info(info, "image_dpi").otherwise(resolution_of_info(info)).otherwise(usual_dpi).x};
     for (const auto &[format, found, convert] : formats)
         if (format == job.format) {
             std::printf("folpdf_compr: %s >%s<\n", found, job.image.c_str());
-            return convert(job);
+            int result = convert(job);
+            if (result != FOLPDF_COMPR_CONVERTED)
+                return result;
+            if (!is_usable(output)) {
+                std::printf("folpdf_compr: WARNING: result not usable >%s<\n", job.output.c_str());
+                return FOLPDF_COMPR_KEEP;
+            }
+            if (!job.own && format != IMG_TYPE_PDF) // the program writes none then, or the old one
+                dpi = resample ? resample : job.density;
+            return result;
         }
     std::printf("folpdf_compr: image type none %d >%s<\n", job.format, job.image.c_str());
     return FOLPDF_COMPR_KEEP;

@@ -1,3 +1,4 @@
+#include "base/core/ascii.h"
 #include "cfg/ktl_cfg.h"
 #include "tools/pdf/folpdf_run.h"
 
@@ -122,7 +123,9 @@ void skvpdfcopy_meta_information(folpdf_t *pdf, const folpdf_par_t &par) {
     add_xmp("CreateDate", xmp_date, META_NS_XMP);
     add_info("ModDate", pdf_date);
     add_xmp("ModifyDate", xmp_date, META_NS_XMP);
-    add_xmp("Marked", par.marker, META_NS_XMP_RIGHTS);
+    for (const char *answer : {"True", "False"}) // an unknown one is said by saying nothing
+        if (ktl::equal_ignoring_case(par.marker, answer))
+            add_xmp("Marked", answer, META_NS_XMP_RIGHTS);
     add_xmp("WebStatement", "http://" + par.webstatement, META_NS_XMP_RIGHTS);
     add_xmp("rights", par.rights, META_NS_DC | META_ALT);
     add_xmp("FirmwareVersion", par.version, META_NS_SKV);

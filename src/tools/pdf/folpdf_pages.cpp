@@ -58,8 +58,13 @@ std::uint16_t dpi_of_settings(ktl_cfg_handle_t cfg) {
 
 } // namespace
 
+resolution_t page_file_t::resolution(const resolution_t &own) const {
+    resolution_t known = dpi.otherwise(own);
+    return known ? known : resolution_of_info(info).otherwise(usual_dpi);
+}
+
 bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info, int dpi) {
-    page_file_t page{image, info, tvk_read_img_format(image), static_cast<std::uint16_t>(dpi)};
+    page_file_t page{image, info, tvk_read_img_format(image), dpi};
     for (const auto &reader : readers)
         if (reader.format == page.format) {
             std::printf("%s >%s<\n", reader.found, image.c_str());
@@ -96,12 +101,11 @@ bool read_pdf_image_info(folpdf_img_info_t &info, const std::string &path) {
     info = {};
     if (cfg->version > 0) {
         // As it is used: of 65536, for one, nothing is left.
-        auto dpi = static_cast<std::uint16_t>(get("image_ppi", 0));
-        info.dpi = dpi ? dpi : 300;
+        info.dpi = resolution_t(std::uint16_t(get("image_ppi", 0))).otherwise(usual_dpi);
     } else {
         std::printf("folpdf: WARNING: old img info file >%s<\n", path.c_str());
         info.dpi = dpi_of_settings(&cfg->item);
-        if (info.dpi == 0)
+        if (!info.dpi)
             return false;
     }
     info.width = get("image_width", 0);
@@ -112,19 +116,16 @@ bool read_pdf_image_info(folpdf_img_info_t &info, const std::string &path) {
         info.colormode = get("pdf_colormode", 1);
         info.compression = get("pdf_compr", 1);
     }
-    folpdf_page_t page = describe_page(info);
-    info.pwidth = page.pw;
-    info.pheight = page.ph;
     return complete;
 }
 
 folpdf_page_t describe_page(const folpdf_img_info_t &info) {
-    auto points = [&](std::uint32_t pixels) {
-        return static_cast<std::uint32_t>(std::uint64_t{pixels} * 72 / info.dpi);
+    auto points = [](std::uint32_t pixels, int dpi) {
+        return static_cast<std::uint32_t>(std::max<std::uint64_t>(std::uint64_t{pixels} * 72 / dpi, 1));
     };
     bool sized = info.pwidth && info.pheight;
-    return {.pw = sized ? info.pwidth : points(info.width),
-            .ph = sized ? info.pheight : points(info.height),
+    return {.pw = sized ? info.pwidth : points(info.width, info.dpi.x),
+            .ph = sized ? info.pheight : points(info.height, info.dpi.y),
             .w = info.width,
             .h = info.height,
             .colormode = info.colormode,

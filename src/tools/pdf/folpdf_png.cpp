@@ -1,8 +1,8 @@
 #include "base/core/file_io.h"
 #include "base/core/report.h"
 #include "base/files/misc_io.h"
+#include "image/png_reader.h"
 #include "tools/pdf/folpdf_pages.h"
-#include "tools/readers/png_reader.h"
 
 #include <cstdio>
 #include <png.h>
@@ -47,7 +47,9 @@ bool do_png_image(folpdf_run_t &run, const page_file_t &page) {
     }
     print_colour_type(png);
     folpdf_page_t description = describe_page(
-        {.dpi = page.dpi ? page.dpi : std::uint16_t{300}, .width = png.width, .height = png.height});
+        {.dpi = page.resolution(resolution_of_info(page.info).otherwise({png.dpi_x, png.dpi_y})),
+         .width = png.width,
+         .height = png.height});
     std::vector<tvk_bmp_rgb_quad_t> palette;
     bool alpha = png.color_type & PNG_COLOR_MASK_ALPHA;
     if (png.bits == 1) {

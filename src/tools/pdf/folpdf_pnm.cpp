@@ -74,6 +74,7 @@ bool do_pnm_image(folpdf_run_t &run, const page_file_t &page) {
     }
     header.format = page.format;
     // Its own size: the page may have been resampled since the info file was written.
+    info.dpi = page.dpi.otherwise(info.dpi);
     info.width = header.width;
     info.height = header.height;
     info.compression = 0;

@@ -1,7 +1,7 @@
 #include "base/core/format.h"
 #include "base/core/log.h"
-#include "folpdf/tiff_rows.h"
 #include "folpdf/tvk_tiff2jpeg.h"
+#include "image/tiff_rows.h"
 #include "image/tvk_img_check.h"
 #include "tools/command_line.h"
 #include "tools/pdf/folpdf_pages.h"
@@ -32,7 +32,6 @@ tiff_ptr open_tiff(const std::string &path) {
 
 struct tiff_image_t {
     explicit tiff_image_t(TIFF *tiff) : tiff(tiff) {
-        float resolution = 0;
         TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width);
         TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height);
         TIFFGetFieldDefaulted(tiff, TIFFTAG_COMPRESSION, &compression);
@@ -43,8 +42,6 @@ struct tiff_image_t {
         TIFFGetFieldDefaulted(tiff, TIFFTAG_FILLORDER, &fill_order);
         if (compression == COMPRESSION_LZW || is_deflate())
             TIFFGetFieldDefaulted(tiff, TIFFTAG_PREDICTOR, &predictor);
-        if (TIFFGetField(tiff, TIFFTAG_XRESOLUTION, &resolution) && resolution >= 0 && resolution < 1e9F)
-            dpi = static_cast<std::uint16_t>(static_cast<std::uint32_t>(resolution));
         strips = TIFFIsTiled(tiff) ? 0 : TIFFNumberOfStrips(tiff);
     }
 
@@ -91,13 +88,10 @@ struct tiff_image_t {
     std::uint16_t planes = PLANARCONFIG_CONTIG;
     std::uint16_t fill_order = FILLORDER_MSB2LSB;
     std::uint16_t predictor = 1;
-    std::uint16_t dpi = 0;
     std::uint32_t strips = 0; // 0 for an image in tiles
 };
 
 folpdf_page_t describe(const tiff_image_t &image, folpdf_img_info_t info) {
-    if (info.dpi == 0)
-        info.dpi = image.dpi < 2 ? 300 : image.dpi; // some programs write 1 for an unknown one
     info.width = image.width;
     info.height = image.height;
     info.colormode = image.bits == 1 ? FOLPDF_BITONAL : image.samples == 3 ? FOLPDF_RGB : FOLPDF_GREY;
@@ -183,10 +177,10 @@ bool add_converted_page(folpdf_run_t &run, const tiff_image_t &image, const folp
     return read;
 }
 
-bool add_as_jpeg(folpdf_run_t &run, const std::string &path) {
+bool add_as_jpeg(folpdf_run_t &run, const std::string &path, const resolution_t &dpi) {
     std::printf("do_tiff_image: jpeg==true >%s<\ndo_tiff_image: call do_jpeg_image\n", path.c_str());
     std::string jpeg = run.new_temporary("jpeg.tmp");
-    return ktl::tiff2jpeg_whole(path, jpeg) && do_jpeg_image(run, {.image = jpeg});
+    return ktl::tiff2jpeg_whole(path, jpeg) && do_jpeg_image(run, {.image = jpeg, .dpi = dpi});
 }
 
 // The same image as one strip of a coding that PDF files know. Null, with a message, when that fails.
@@ -210,7 +204,8 @@ tiff_ptr rewrite(folpdf_run_t &run, const std::string &path) {
 
 } // namespace
 
-bool add_tiff_page(folpdf_run_t &run, const std::string &path, const folpdf_img_info_t &size) {
+bool add_tiff_page(folpdf_run_t &run, const page_file_t &page, folpdf_img_info_t size) {
+    const std::string &path = page.image;
     warnings_to_log warnings;
     tiff_ptr tiff = open_tiff(path);
     if (!tiff)
@@ -218,11 +213,13 @@ bool add_tiff_page(folpdf_run_t &run, const std::string &path, const folpdf_img_
     tiff_image_t image(tiff.get());
     if (image.width == 0 || image.height == 0)
         return false;
+    size.dpi = page.resolution(resolution_of(tiff.get()));
     if (image.is_jpeg())
-        return add_as_jpeg(run, path);
+        return add_as_jpeg(run, path, size.dpi);
     if (!image.has_pdf_pixels())
         return add_converted_page(run, image, size);
-    if (image.has_pdf_coding())
+    // PDF/A, which a document with a packet claims to be, does not allow LZW.
+    if (image.has_pdf_coding() && !(image.compression == COMPRESSION_LZW && folpdf_has_xmp(run.pdf.get())))
         return add_raw_page(run, image, size);
     if (image.strips > 1)
         std::printf("folpdf: do_tiff_image: strips %d > 1\n", image.strips);
@@ -234,5 +231,5 @@ bool add_tiff_page(folpdf_run_t &run, const std::string &path, const folpdf_img_
 }
 
 bool do_tiff_image(folpdf_run_t &run, const page_file_t &page) {
-    return add_tiff_page(run, page.image, {.dpi = page.dpi});
+    return add_tiff_page(run, page);
 }

@@ -46,6 +46,11 @@ bool read_jpeg_header(std::FILE *in, const char *caller, jpeg_header_t &header) 
               .decoded = decoder.out_color_space,
               .horizontal = decoder.comp_info[0].h_samp_factor,
               .vertical = decoder.comp_info[0].v_samp_factor,
+              .others_are_1x1 = std::all_of(decoder.comp_info + 1, decoder.comp_info + decoder.num_components,
+                                            [](const jpeg_component_info &other) {
+                                                return other.h_samp_factor * other.v_samp_factor == 1;
+                                            }),
+              .is_arithmetic = decoder.arith_code != 0,
               .density_unit = decoder.saw_JFIF_marker ? decoder.density_unit : 0,
               .x_density = decoder.X_density,
               .y_density = decoder.Y_density,

@@ -13,6 +13,8 @@ struct jpeg_header_t {
     J_COLOR_SPACE decoded = JCS_UNKNOWN;
     int horizontal = 1; // samples of the first component
     int vertical = 1;
+    bool others_are_1x1 = true; // the samples of the further components
+    bool is_arithmetic = false;
     int density_unit = 0; // 1 inch, 2 centimetre, 0 unknown
     int x_density = 0;    // 1 when the file names none
     int y_density = 0;

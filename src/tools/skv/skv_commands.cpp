@@ -59,7 +59,12 @@ bool failed(const session_t &s, const char *request, int result) {
 
 bool open(const session_t &s) {
     const int result = skv_open(s.get());
-    return result == 0 || failed(s, "open", result);
+    if (result == 0)
+        return true;
+    failed(s, "open", result);
+    if (s->open) // it was only a warning
+        skv_close(s.get());
+    return false;
 }
 
 bool close(const session_t &s) {

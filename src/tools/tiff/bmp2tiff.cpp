@@ -111,7 +111,7 @@ bool read_header(const std::string &infile, bmp_t &bmp) {
         return false;
     }
     if (bmp.bits <= 8) {
-        std::size_t entry = header_size == 12 || header_size == 16 || header_size == 64 ? 3 : 4;
+        std::size_t entry = header_size == 12 ? 3 : 4;
         if (colors == 0 || colors > 1u << bmp.bits)
             colors = 1u << bmp.bits;
         std::vector<std::uint8_t> table(colors * entry);

@@ -1,5 +1,6 @@
 #include "base/core/file_io.h"
 #include "base/files/misc_io.h"
+#include "image/load/decoders.h"
 #include "image/tvk_img_check.h"
 #include "tools/readers/jpeg_header.h"
 #include "tools/tiff/to_tiff.h"
@@ -17,6 +18,22 @@ bool copy_data(std::FILE *in, TIFF *out, long &count) {
         if (TIFFWriteRawStrip(out, 0, block.data(), size) < 0)
             return false;
     return !std::ferror(in);
+}
+
+// TIFF has words only for the sampling of a YCbCr image's first component.
+bool fits_into_tiff(const jpeg_header_t &header) {
+    return header.others_are_1x1 && !header.is_arithmetic
+           && (header.coded == JCS_YCbCr ? header.horizontal != 3 && header.vertical != 3
+                                         : header.horizontal * header.vertical == 1);
+}
+
+bool write_pixels(std::FILE *in, TIFF *out, long &count) {
+    std::rewind(in);
+    auto image = jpegDecomp(in, ktl::stop_flag()).image;
+    for (int y = 0; image && y < image->imgHeight; y++, count += image->imgBpl)
+        if (TIFFWriteScanline(out, &image->imgMemory[y * image->imgBpl], y) < 0)
+            return false;
+    return image != nullptr;
 }
 
 } // namespace
@@ -61,15 +78,16 @@ int main_jpeg2tiff(int argc, char **argv) {
     set(TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
     set(TIFFTAG_BITSPERSAMPLE, 8);
     set(TIFFTAG_SAMPLESPERPIXEL, grey ? 1 : 3);
-    set(TIFFTAG_COMPRESSION, COMPRESSION_JPEG);
-    set(TIFFTAG_JPEGQUALITY, 90);
-    set(TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
-    set(TIFFTAG_PHOTOMETRIC, grey                      ? PHOTOMETRIC_MINISBLACK
-                             : header.coded == JCS_RGB ? PHOTOMETRIC_RGB // stored without conversion
-                                                       : PHOTOMETRIC_YCBCR);
-    set(TIFFTAG_YCBCRSUBSAMPLING, grey ? 2 : header.horizontal, grey ? 2 : header.vertical);
+    const bool as_it_is = fits_into_tiff(header), is_ycbcr = as_it_is && header.coded == JCS_YCbCr;
+    set(TIFFTAG_COMPRESSION, as_it_is ? COMPRESSION_JPEG : COMPRESSION_ADOBE_DEFLATE);
+    set(TIFFTAG_PHOTOMETRIC, grey ? PHOTOMETRIC_MINISBLACK : is_ycbcr ? PHOTOMETRIC_YCBCR : PHOTOMETRIC_RGB);
+    if (as_it_is) {
+        set(TIFFTAG_JPEGQUALITY, 90);
+        set(TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
+        set(TIFFTAG_YCBCRSUBSAMPLING, grey ? 2 : header.horizontal, grey ? 2 : header.vertical);
+    }
     static constexpr float ycbcr_range[] = {0, 255, 128, 255, 128, 255}; // not the one that TIFF assumes
-    if (!grey && header.coded != JCS_RGB)
+    if (is_ycbcr)
         set(TIFFTAG_REFERENCEBLACKWHITE, ycbcr_range);
     if (header.density_unit)
         set_to_tiff_resolution(out.get(), header.x_density, header.y_density,
@@ -77,7 +95,8 @@ int main_jpeg2tiff(int argc, char **argv) {
     if (argc > 3)
         failed += !tiff_set_xmp(out.get(), argv[3]);
     long count = 0;
-    if (!has_jpeg_end(::fileno(in.get()), header.data_start) || !copy_data(in.get(), out.get(), count)
+    if (!has_jpeg_end(::fileno(in.get()), header.data_start)
+        || !(as_it_is ? copy_data : write_pixels)(in.get(), out.get(), count)
         || !TIFFWriteDirectory(out.get())) {
         std::printf("jpeg2tiff: ERROR copy %s->%s\n", infile, outfile);
         return 1;

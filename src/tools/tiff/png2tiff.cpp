@@ -1,6 +1,6 @@
 #include "base/core/report.h"
+#include "image/png_reader.h"
 #include "image/tvk_img_check.h"
-#include "tools/readers/png_reader.h"
 #include "tools/tiff/to_tiff.h"
 #include "tools/tiff/to_tiff_options.h"
 

@@ -172,27 +172,6 @@ bool set_photometric(const foltif_t &run, TIFF *in, TIFF *out, std::uint16_t com
     return decoded;
 }
 
-void set_orientation(TIFF *in, TIFF *out) {
-    std::uint16_t orientation = ORIENTATION_TOPLEFT;
-    TIFFGetFieldDefaulted(in, TIFFTAG_ORIENTATION, &orientation);
-    switch (orientation) {
-    case ORIENTATION_TOPLEFT:
-    case ORIENTATION_BOTLEFT:
-    case ORIENTATION_LEFTTOP:
-    case ORIENTATION_LEFTBOT:
-        break;
-    case ORIENTATION_BOTRIGHT:
-    case ORIENTATION_RIGHTBOT:
-        TIFFWarning(TIFFFileName(in), "using bottom-left orientation");
-        orientation = ORIENTATION_BOTLEFT;
-        break;
-    default:
-        TIFFWarning(TIFFFileName(in), "using top-left orientation");
-        orientation = ORIENTATION_TOPLEFT;
-    }
-    TIFFSetField(out, TIFFTAG_ORIENTATION, orientation);
-}
-
 void set_chunks(foltif_t &run, TIFF *in, TIFF *out, std::uint32_t length, std::uint16_t compression) {
     if (!run.outtiled)
         run.outtiled = TIFFIsTiled(in) != 0;
@@ -329,7 +308,8 @@ bool tif_copy_dir(foltif_t &run, TIFF *in, TIFF *out) {
         TIFFSetField(out, TIFFTAG_FILLORDER, run.fillorder);
     else
         cpTag(in, out, TIFFTAG_FILLORDER, 1, TIFF_SHORT);
-    set_orientation(in, out);
+    TIFFSetField(out, TIFFTAG_ORIENTATION,
+                 tiff_field<std::uint16_t>(in, TIFFTAG_ORIENTATION).value_or(ORIENTATION_TOPLEFT));
     set_chunks(run, in, out, job.length, compression);
     set_or_copy(run.config, in, out, TIFFTAG_PLANARCONFIG);
     if (job.spp <= 4)

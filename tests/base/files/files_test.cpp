@@ -1,6 +1,7 @@
 // Paths, folders, copies and the guarded calls of the file system.
 #include "base/core/file_io.h"
 #include "base/core/log.h"
+#include "base/files/atomic_file.h"
 #include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
@@ -13,6 +14,7 @@
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -331,4 +333,41 @@ TEST(FileSystem, LogsWhatCanBeDoneWithAFile) {
     EXPECT_TRUE(contains(log, " tvk_file_check:: ERROR: null ptr\n"));
     EXPECT_TRUE(contains(log, " misc_io_print_access: " + file + " W_OK\n"));
     EXPECT_TRUE(contains(log, " misc_io_print_access: " + dir / "missing" + " F_OK failed\n"));
+}
+
+TEST(Move, CrossesFileSystemsAndKeepsTheSourceWhenItFails) {
+    temp_dir here, there("/dev/shm");
+    const auto long_ago = fs::file_time_type::clock::now() - std::chrono::hours(1000);
+    write_file(here / "a", "page");
+    fs::permissions(here / "a", fs::perms(0640));
+    fs::last_write_time(here / "a", long_ago);
+    write_file(there / "c", "old");
+    EXPECT_EQ(tvk_move_file(here / "a", here / "b"), 0);
+    EXPECT_EQ(tvk_move_file(here / "b", here / "b"), 0);
+    EXPECT_EQ(tvk_move_file(here / "a", there / "c"), -1);
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_EQ(tvk_move_file(here / "b", there / "missing/c"), -1);
+    EXPECT_EQ(tvk_move_file(here / "b", there.path()), -1);
+    EXPECT_EQ(read_file(there / "c"), "old");
+
+    EXPECT_EQ(tvk_move_file(here / "b", there / "c"), 0);
+    EXPECT_TRUE(fs::is_empty(here.path()));
+    EXPECT_EQ(read_file(there / "c"), "page");
+    EXPECT_EQ(fs::status(there / "c").permissions(), fs::perms(0640));
+    EXPECT_LT(std::chrono::abs(fs::last_write_time(there / "c") - long_ago), std::chrono::seconds(2));
+}
+
+TEST(Folders, TheListOfStoredFilesLeavesOutWhatAKillLeavesBehind) {
+    temp_dir dir;
+    ktl::unique_fd watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ::inotify_add_watch(watch.get(), dir.path().c_str(), IN_MOVED_FROM);
+    ASSERT_FALSE(atomic_file(dir / "job.tmp").commit());
+    alignas(inotify_event) char event[4096];
+    ASSERT_GT(::read(watch.get(), event, sizeof event), 0);
+    const std::string temporary = event + sizeof(inotify_event);
+
+    for (const std::string &name : std::vector<std::string>{temporary, "job.tmp-lock", "job.tmp-lock-ctrl"})
+        write_file(dir / name, "");
+    EXPECT_EQ(dir_list_stored(dir.path()), std::vector<std::string>{"job.tmp"});
+    EXPECT_EQ(dir_list_stored(dir / "missing"), std::nullopt);
 }

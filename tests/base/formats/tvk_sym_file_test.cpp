@@ -205,8 +205,6 @@ TEST(PathComp, ExpandsSymbols) {
             return "/data/$(USER)";
         if (name == "USER")
             return "op";
-        if (name == "BAD")
-            return "$x";
         if (name == "SELF")
             return "a$(SELF)";
         if (name == "TWICE")
@@ -216,24 +214,20 @@ TEST(PathComp, ExpandsSymbols) {
     struct {
         const char *pattern;
         std::optional<std::string> expected;
-        int err;
     } const cases[] = {
-        {"$(HOME)/scans", "/data/op/scans", 0},
-        {"C:\\my scans\\(1)\n", "C:/my scans/(1)", 0},
-        {"/a/$(X)/b", "/a/$(X)/b", 0},
-        {"/a$(BAD)", "/a", 0},
-        {"$HOME", std::nullopt, PATH_COMP_NO_OPEN},
-        {"$(", std::nullopt, PATH_COMP_NO_NAME},
-        {"$()", std::nullopt, PATH_COMP_NO_NAME},
-        {"$(HOME/x", std::nullopt, PATH_COMP_NO_CLOSE},
-        {"", std::nullopt, 0},
-        {nullptr, std::nullopt, 0},
-        {"$(SELF)", std::string(32, 'a') + "$(SELF)", 0},
+        {"$(HOME)/scans", "/data/op/scans"},
+        {"C:\\my scans\\(1)\n", "C:/my scans/(1)"},
+        {"/a/$(X)/b", "/a/$(X)/b"},
+        {"/mnt/scans$/$$(USER)$", "/mnt/scans$/$op$"},
+        {"$HOME", "$HOME"},
+        {"$(", "$("},
+        {"$()", "$()"},
+        {"$(HOME/x)", "$(HOME/x)"},
+        {"", std::nullopt},
+        {nullptr, std::nullopt},
+        {"$(SELF)", std::string(32, 'a') + "$(SELF)"},
     };
-    for (const auto &one : cases) {
-        int err = -1;
-        EXPECT_EQ(tvk_path_comp(lookup, one.pattern, &err), one.expected) << cstr(one.pattern).c_str();
-        EXPECT_EQ(err, one.err) << cstr(one.pattern).c_str();
-    }
+    for (const auto &one : cases)
+        EXPECT_EQ(tvk_path_comp(lookup, one.pattern), one.expected) << cstr(one.pattern).c_str();
     EXPECT_LT(tvk_path_comp(lookup, "$(TWICE)")->size(), 100000u);
 }

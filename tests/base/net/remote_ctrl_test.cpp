@@ -298,3 +298,18 @@ TEST(RemoteCtrl, ABusyPortIsTriedAgainWithoutFloodingTheLog) {
     }
     LogClose();
 }
+
+TEST(RemoteCtrl, HangsUpOnWebBrowsers) {
+    running_server server;
+    server.start();
+    for (std::string method : {"GET", "POST", "PUT", "HEAD", "OPTIONS"}) {
+        caller browser(port_of(server));
+        browser.send(method
+                     + " / HTTP/1.1\r\nAccept: */*\r\n\r\n*/ set button \"button\"; get entry \"entry\";");
+        EXPECT_EQ(browser.receive_until(";"), "<closed>") << method;
+    }
+    EXPECT_TRUE(server.calls.take().empty());
+    caller panel(port_of(server));
+    panel.send("get entry \"entry\";");
+    EXPECT_TRUE(panel.receive_until(";").starts_with("entry"));
+}

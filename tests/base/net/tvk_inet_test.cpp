@@ -213,3 +213,9 @@ TEST(Inet, LogsTheTrafficWhenAsked) {
     EXPECT_NE(log.find("\nSEND    " + text), log.npos) << log;
     EXPECT_NE(log.find("\nRECEIVE " + text), log.npos) << log;
 }
+
+TEST(OwnAddress, IsTheOneOnTheWayToThePeer) {
+    EXPECT_EQ(tvk_inet_get_local_ip_for("127.0.0.9:8080"), "127.0.0.1");
+    EXPECT_EQ(tvk_inet_get_local_ip_for("localhost"), "127.0.0.1");
+    EXPECT_EQ(tvk_inet_get_local_ip_for(""), std::nullopt);
+}

@@ -67,6 +67,11 @@ TEST_F(Lingo, DisarmsConversionsThatDoNotFit) {
         {"line;formater=%d", "%*d", " *d"},
         {"message;single_line;formater=%s;", "100%% von %s", "100%% von %s"},
         {"line;formater=%s", "%s zu 100 %", "%s zu 100 %%"},
+        {"line;formater=%d,%s", "%5 d %s", " 5 d  s"},
+        {"line;formater=%d,%s", "%- 123d %.10s", "%- 123d %.10s"},
+        {"line;formater=%d", "%1234d", " 1234d"},
+        {"line;formater=%s", "%1.2.3s", " 1.2.3s"},
+        {"line;formater=%d", "%5", " 5"},
         {"line;", "%d", "%d"},
     };
     for (auto &c : cases) {
@@ -192,6 +197,7 @@ TEST_F(LingoSource, ReportsErrorsWithTheirPlace) {
         {"define file \"a\" lingo \"b\" 1 2 group \"g\" { }", "unexpected token"},
         {"group \"g\" { used 1 }", "expected YES or NO"},
         {"group \"g\" {", "unexpected EOF"},
+        {"group \"g\" { } /* group \"h\" { }", "unexpected EOF"},
         {"group \"g\" { item \"i\" { lingo \"b\" { \"text\" 7 } } }", "expeced '}'"},
         {"group \"g\" { item \"i\" { \"broken\n\" } }", "unexpected token"},
     };
@@ -200,6 +206,7 @@ TEST_F(LingoSource, ReportsErrorsWithTheirPlace) {
         EXPECT_NE(message.find(c.message), std::string::npos) << message;
     }
     EXPECT_FALSE(lingo_read_file(dir / "missing"));
+    EXPECT_FALSE(lingo_read_file(dir.path())); // opens, but cannot be read
 
     // An item that ends right after its error stays with what was read.
     auto source = read("group \"g\" { item \"i\" { rowheight 5 typ } }");

@@ -154,3 +154,48 @@ TEST(ParRequestSrv, ReadsSetsAndRefreshes) {
     EXPECT_EQ(line, "duplex: off [enum] off on");
     EXPECT_EQ(skv_close(s), 0);
 }
+
+TEST_F(ParRequest, KeepsSettingsThatEndWithAWarning) {
+    const std::string warning = "Status: WARNING 140: Lamp\r\n";
+    scanner.on("/cgi/set", OK);
+    scanner.on("/cgi/get", OK);
+    scanner.on("/cgi/get?1+settings",
+               {text_reply("dpi_mode: fixed [enum] fixed\r\ndpi: 300 [enum] 300\r\n" + warning),
+                text_reply(warning), body_reply("application/json", "{}")});
+    EXPECT_EQ(skv_par_get_all_ext(s, set, 1), SKV_ERR_WARN_SCANNER);
+    EXPECT_EQ(skv_par_get_par(set.get(), "dpi"), "300");
+    EXPECT_EQ(s->status_code, 140); // although other requests followed
+    for (int result : {SKV_ERR_WARN_SCANNER, SKV_API_ERR_CT_TEXT_REQUIRED}) {
+        EXPECT_EQ(skv_par_get_all_ext(s, set, 1), result);
+        EXPECT_FALSE(set);
+    }
+}
+
+TEST_F(ParRequest, OnlyScansAndTransfersWaitForASilentScanner) {
+    using namespace std::chrono_literals;
+    s->reply_limit = 20ms;
+    for (std::string path :
+         {"skvopen", "get", "set", "reset.cgi", "sendcmd", "chopt.cgi", "srv-chopt", "skvinfo"})
+        scanner.on("/cgi/" + path,
+                   scripted_reply{.bytes = "HTTP/1.0 200 OK\r\n\r\n", .end = scripted_reply::hold});
+    std::string text;
+    const int results[] = {skv_par_get_all_ext(s, set, 0),
+                           skv_par_get_str_all(s, text),
+                           skv_par_set_single(s, "a:1+b:2"),
+                           skv_reset(s, "settings"),
+                           skv_sendcmd(s, "x"),
+                           skv_chopt(s, "x"),
+                           skv_srv_chopt_raw(s, "a", "b"),
+                           skv_info(s),
+                           (s->open = 0, skv_open(s))};
+    for (const int &result : results)
+        EXPECT_EQ(result, SKV_API_ERR_TCPIP_READ_TIMEOUT) << "call " << &result - results;
+    ASSERT_TRUE(scanner.wait_for_requests(std::size(results)));
+    EXPECT_EQ(scanner.targets().size(), std::size(results)); // none waited twice
+
+    for (const char *path : {"/cgi/scan", "/cgi/check", "/cgi/movedoc"})
+        scanner.on(path, scripted_reply{.bytes = OK.bytes, .delay = 100ms});
+    EXPECT_EQ(skv_scan(s), 0);
+    EXPECT_EQ(skv_check_image(s), 0);
+    EXPECT_EQ(skv_move_doc(s, 1), 0);
+}

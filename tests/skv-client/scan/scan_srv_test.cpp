@@ -93,4 +93,12 @@ TEST_F(ScanFromSimulator, WaitsForTheStartButton) {
     EXPECT_TRUE(has(wait_for("STOP"), "AFTER_IMAGE"));
 }
 
+TEST_F(ScanFromSimulator, AScanIgnoresALeftOverRescanImage) {
+    write_jpeg(dir / "old.jpg");
+    skv_scan_set_rescan_image(engine.get(), dir / "old.jpg");
+    skv_scan_add_par_scan(engine.get(), "fileformat:jpeg");
+    EXPECT_TRUE(has(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "STATUS 12"));
+    EXPECT_EQ(source_of("00000.image"), "image");
+}
+
 } // namespace

@@ -63,6 +63,10 @@ TEST_F(ScanEngine, ReportsBrokenRepliesAndLeavesNoPartOfAFile) {
         {"/cgi/image", body_reply("image/pnm", ""), 1008},
         {"/cgi/image", body_reply("text/html", PAGE), 1033},
         {"/cgi/image", status("ERROR 33: NO image available"), 33},
+        {"/cgi/image", status("WARNING 140: x"), 2000},
+        {"/cgi/get", status("WARNING 140: x"), 2000},
+        {"/cgi/get", body_reply("application/json", "{}"), 1032},
+        {"/cgi/scan", text_reply("Images: 2147483647\r\nStatus: OK\r\n"), 1000},
         {"/cgi/image", {.bytes = "HTTP/1.0 500 Error\r\n\r\n"}, 1500},
         {"/cgi/preview", page_announced_as(PAGE.size() + 1), 1007},
         {"/cgi/check", status("ERROR 18: Paper jam"), 18},
@@ -171,7 +175,7 @@ TEST_F(ScanEngine, LetsTheWarningCallbackDecide) {
 
 TEST_F(ScanEngine, KeepsATruncatedImageWithAWarning) {
     scanner.on("/cgi/check", text_reply("image_w: 30\r\nimage_h: 70000\r\nStatus: OK\r\n"));
-    const std::string jpeg("\xff\xd8\xff\xe0\0\x10JFIF\0 and so on", 22);
+    const std::string jpeg("\xff\xd8\xff\xe0\0\x10JFIF\0 and so on\xff\xd9", 23);
     scanner.on("/cgi/image", body_reply("image/jpeg", jpeg));
     const events_t events = run(SKV_MODE_CHECK_IMAGE | SKV_MODE_IMAGE);
     EXPECT_TRUE(has(events, "WARNING 1052"));
@@ -400,6 +404,50 @@ TEST_F(ScanEngine, ClassifiesColourAndCompression) {
         EXPECT_EQ(engine->pdf_colormode, colormode) << lines;
         EXPECT_EQ(engine->pdf_compr, compr) << lines;
     }
+}
+
+TEST_F(ScanEngine, GentleStopsEndABatchRunWheneverTheyCome) {
+    const struct {
+        const char *at;
+        int start_wait;
+        std::size_t pages;
+    } CASES[] = {
+        {"AFTER_IMAGE", 0, 1}, {"BATCH_DELAY 1000000", 0, 1}, {"BATCH_START_DELAY 1000000", FOREVER, 0}};
+    skv_scan_set_scan_count(engine.get(), 10000);
+    skv_scan_set_batch_wait(engine.get(), FOREVER);
+    for (auto stop : {skv_scan_batch_stop, skv_scan_soft_stop}) {
+        for (const auto &c : CASES) {
+            skv_scan_set_batch_start_wait(engine.get(), c.start_wait);
+            when(c.at, [&] { return stop(engine.get()); });
+            const events_t events = run(SKV_MODE_SCAN | SKV_MODE_IMAGE);
+            EXPECT_EQ(beginning_with(events, "SEQ_END").size(), c.pages) << c.at;
+            EXPECT_TRUE(has(events, "STATUS 12")) << c.at;
+            when(c.at, [] { return 0; });
+        }
+    }
+}
+
+TEST_F(ScanEngine, UsesWhatCameWithAWarning) {
+    const std::string warning = "Status: WARNING 140: x\r\n";
+    scanner.on("/cgi/get", text_reply("duplex: on\r\n" + warning));
+    scanner.on("/cgi/check", text_reply("image_w: 30\r\nimage_h: 20\r\n" + warning));
+    std::vector<int> widths;
+    when("AFTER_IMAGE", [&] { return widths.push_back(engine->image_width), 0; });
+    EXPECT_TRUE(has(run(PAGE_MODE | SKV_MODE_SCAN), "WARNING 2000"));
+    EXPECT_EQ(widths, (std::vector{30, 30}));
+}
+
+TEST_F(ScanEngine, IgnoresANegativeNumberOfImages) {
+    scanner.on("/cgi/scan", text_reply("Images: -2147483648\r\nStatus: OK\r\n"));
+    EXPECT_EQ(beginning_with(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "SEQ_END").size(), 1u);
+}
+
+TEST_F(ScanEngine, AnImageInPlaceOfThePdfIsAnError) {
+    scanner.on("/cgi/get", settings("colormode: grayscale\r\nfileformat: pdf\r\n"));
+    const events_t events = run(PAGE_MODE);
+    EXPECT_TRUE(has(events, "ERROR 1008"));
+    EXPECT_FALSE(has(events, "AFTER_SPECIAL"));
+    EXPECT_FALSE(file_exists(dir / "00000.pdf"));
 }
 
 } // namespace

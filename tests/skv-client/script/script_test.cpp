@@ -2,6 +2,7 @@
 #include "base/core/format.h"
 #include "skv-client/script/skv_script.h"
 #include "skv-client/session/skv_content.h"
+#include "test-images/images.h"
 #include "test-support/scripted_scanner.h"
 #include "test-support/temp_dir.h"
 
@@ -76,7 +77,8 @@ protected:
         scanner.on("/cgi/skvopen", text_reply("ID: 1\r\nStatus: OK\r\n"));
         for (const char *path : {"/cgi/skvclose", "/cgi/scan", "/cgi/set", "/cgi/check", "/cgi/movedoc"})
             scanner.on(path, OK);
-        scanner.on("/cgi/preview", body_reply("image/jpeg", "\xff\xd8\xff\xe0 beginning of a page"));
+        write_jpeg(dir / "sample");
+        scanner.on("/cgi/preview", body_reply("image/jpeg", read_file(dir / "sample")));
         scanner.on("/cgi/image", body_reply("image/x-portable-graymap", "P5 2 1 255 ab"));
     }
 

@@ -38,14 +38,14 @@ TEST_F(SkvImage, StoresWhatArrives) {
 
     skv_set_side_id(s, 1);
     s->policy = 1;
-    scanner.on("/cgi/preview-back", body_reply("application/octet-stream", "tiny"));
+    scanner.on("/cgi/preview-back", body_reply("application/octet-stream", "P4 1 1 x"));
     EXPECT_EQ(skv_preview_to_file(s, file), 0);
-    EXPECT_EQ(read_file(file), "tiny");
+    EXPECT_EQ(read_file(file), "P4 1 1 x");
     EXPECT_EQ(scanner.targets().back(), "/cgi/preview-back?1+-nowm");
 }
 
 TEST_F(SkvImage, NeverTakesAPieceForAWhole) {
-    const std::string bytes(300000, 'x');
+    const std::string bytes = "P5 600 500 255\n" + std::string(300000, 'x');
     const auto with_length = [&](std::size_t length) {
         return "HTTP/1.0 200 OK\r\nContent-Type: image/x\r\nContent-Length: " + std::to_string(length)
                + "\r\n\r\n" + bytes;
@@ -76,10 +76,10 @@ TEST_F(SkvImage, NeverTakesAPieceForAWhole) {
 }
 
 TEST_F(SkvImage, KeepsTheBodyOfARedirectOut) {
-    scanner.on("/moved", body_reply("image/x", "right"));
+    scanner.on("/moved", body_reply("image/x", "%PDF right"));
     EXPECT_EQ(
         fetch({.bytes = "HTTP/1.0 302 Found\r\nContent-Type: image/x\r\nLocation: /moved\r\n\r\nwrong"}), 0);
-    EXPECT_EQ(read_file(file), "right");
+    EXPECT_EQ(read_file(file), "%PDF right");
 }
 
 TEST_F(SkvImage, ReportsAFileThatCannotBeWritten) {
@@ -153,14 +153,14 @@ TEST_F(SkvImage, AddsAGreyTableToABmpWithoutOne) {
     EXPECT_EQ(read_file(file), expected);
 }
 
-TEST_F(SkvImage, StoresSenselessBmpsAsTheyAre) {
+TEST_F(SkvImage, NeverTurnsSenselessBmps) {
     std::string colours = bmp_head(8, -2, 8), offset = bmp_head(8, -2, 8);
     put<std::uint32_t>(colours, 46, 0x40000001);
     put<std::uint32_t>(offset, 10, 0xffffffff);
     for (std::string bytes : {bmp_head(8, -2, 7), bmp_head(0, -2, 8), bmp_head(INT32_MAX, INT32_MIN, 32),
                               bmp_head(-8, -2, 24), colours, offset, bmp_head(8, -2, 8).substr(0, 30)}) {
         bytes += bytes.size() < 54 ? "" : "pixels";
-        EXPECT_EQ(fetch(body_reply("image/bmp", bytes)), 0);
+        EXPECT_EQ(fetch(body_reply("image/bmp", bytes)), SKV_API_ERR_TRANSFER_IMAGE);
         EXPECT_EQ(read_file(file), bytes);
     }
 }
@@ -230,6 +230,44 @@ TEST(SkvSimulated, ScansAPage) {
     EXPECT_EQ(skv_move_doc(s, 1), 0);
     EXPECT_EQ(skv_shutdown(s), 0);
     EXPECT_EQ(srv.wait_for_end(), 0);
+}
+
+TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
+    const auto sample = [&](auto write) {
+        write(dir / "sample", sample_image{.width = 300, .height = 300});
+        return read_file(dir / "sample");
+    };
+    const std::string jpeg = sample(write_jpeg), tiff = sample(write_tiff), png = sample(write_png);
+    const std::string pnm = sample(write_pnm), bmp = sample(write_bmp);
+    const auto half = [](const std::string &bytes) { return bytes.substr(0, bytes.size() / 2); };
+    const std::string head = "HTTP/1.0 200 OK\r\n", untyped = head + "\r\n",
+                      typed = head + "Content-Type: image/x\r\n\r\n";
+    const struct {
+        std::string reply;
+        int result;
+    } cases[] = {
+        {typed + "hello", 1008},
+        {head + "Content-Type: application/json\r\n\r\n{}", 1008},
+        {typed + half(jpeg), 1008},
+        {typed + half(tiff), 1008},
+        {typed + half(png), 1008},
+        {typed + half(pnm), 1008},
+        {typed + bmp.substr(0, bmp.size() - 1), 1008},
+        {typed + pnm, 0},
+        {typed + bmp, 0},
+        {typed + bmp_head(2, 1, 16) + "1122", 0},
+        {typed + jpeg + "\r\n", 0},
+        {typed + png, 0},
+        {typed + "%PDF-1.4", 0},
+        {untyped + tiff, 0},
+        {untyped + "Status: ERROR 33", 33},
+        {untyped + "Status: OK\r\n", 1033},
+        {untyped + "Stat", 1008},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(fetch({.bytes = c.reply}), c.result) << "case " << &c - cases;
+    scanner.on("/cgi/preview", body_reply("image/jpeg", "hello"));
+    EXPECT_EQ(skv_preview_to_file(s, file), 1007);
 }
 
 } // namespace

@@ -455,4 +455,31 @@ TEST(SkvTexts, NamesResults) {
     EXPECT_EQ(skv_build_status_text(s.get(), "Scan"), "Scan\n\nPaper jam\n");
 }
 
+TEST_F(SkvSession, APrinterIsNoScanner) {
+    for (const char *type : {"text/html", "application/json"}) {
+        scanner.on("/cgi/skvinfo", body_reply(type, "<html>Toner low</html>"));
+        EXPECT_EQ(skv_info(s), SKV_API_ERR_CT_TEXT_REQUIRED) << type;
+    }
+}
+
+TEST_F(SkvSession, NamesMayBeKeywords) {
+    scanner.on("/cgi/skvinfo",
+               text_reply("devicename: VirtualRescan\r\nhostname: Scanner\r\nID: ok\r\nStatus: OK\r\n"));
+    EXPECT_EQ(skv_info(s), 0);
+    EXPECT_EQ(s->info.r_device_name, "VirtualRescan");
+    EXPECT_EQ(s->info.r_hostname, "Scanner");
+    EXPECT_EQ(skv_get_id(s), "ok");
+}
+
+TEST_F(SkvSession, ASessionThatWasOpenedWithAWarningIsClosed) {
+    scanner.on("/cgi/skvopen",
+               {text_reply("Status: WARNING 140: x\r\n"), text_reply("ID: 7\r\nStatus: WARNING 140: x\r\n")});
+    scanner.on("/cgi/skvclose", OK);
+    EXPECT_EQ(skv_open(s), SKV_ERR_WARN_SCANNER);
+    EXPECT_FALSE(s->open);
+    EXPECT_EQ(skv_open(s), SKV_ERR_WARN_SCANNER);
+    EXPECT_EQ(skv_close(s), 0);
+    EXPECT_EQ(scanner.targets().back(), "/cgi/skvclose?7");
+}
+
 } // namespace

@@ -16,6 +16,7 @@ std::string segment(int marker, const std::string &data) {
 TEST(ktl_copy, puts_the_packet_behind_the_first_app0_segment) {
     const std::string xmp(100, 'x');
     const std::string packet = segment(0xe1, std::string("http://ns.adobe.com/xap/1.0/") + '\0' + xmp);
+    const std::string old = segment(0xe1, std::string("http://ns.adobe.com/xap/1.0/") + '\0' + "old title");
     const std::string start = "\xff\xd8";
     // Marker bytes that are only data: in JFIF's own fields, and in a thumbnail that is a JPEG image itself.
     const std::string jfif = segment(0xe0, std::string("JFIF\0\1\2\1\xff\xe1\1\x2c\0\0", 14));
@@ -28,6 +29,8 @@ TEST(ktl_copy, puts_the_packet_behind_the_first_app0_segment) {
     } const cases[] = {
         {start + jfif + rest, start + jfif + packet + rest},
         {start + exif + jfif + rest, start + exif + jfif + packet + rest},
+        {start + old + jfif + old + rest, start + jfif + packet + rest},
+        {start + old + rest, start + old + rest},
         {start + exif + rest, start + exif + rest},             // no APP0 segment
         {start + jfif.substr(0, 9), start + jfif.substr(0, 9)}, // cut
     };

@@ -9,12 +9,16 @@ namespace {
 
 const std::string begin = "<?xpacket begin='old'?>", end = "<?xpacket end='w'?>";
 
-// The file with room for `size` bytes between its markers, and a second packet.
+const std::string metadata = "7 0 obj<</Type/Metadata/Subtype/XML>>\nstream\n";
+const std::string outdated = metadata + begin + "<?xpacket end?>endstream endobj\n";
+const std::string in_image =
+    "8 0 obj<</Subtype/Image/Metadata 7 0 R>>stream\n\xff\xd8" + begin + "<?xpacket end?>";
+const std::string before = "%PDF " + in_image + outdated + metadata;
+
+// The file with room for `size` bytes between the markers of its own packet.
 std::string pdf(std::size_t size) {
-    return "%PDF <<<?xpacket <" + begin + std::string(size - begin.size(), 'o') + end + " rest " + begin
-           + end;
+    return before + begin + std::string(size - begin.size(), 'o') + end + "endstream endobj " + in_image;
 }
-const std::string before = "%PDF <<<?xpacket <";
 
 std::string packet_of(const std::string &contents) {
     return contents.substr(before.size(), contents.find(end) - before.size());
@@ -37,7 +41,7 @@ bool well_formed(const std::string &xml) {
     return open.empty();
 }
 
-TEST(xmp_stamp, replaces_the_first_packet_in_place) {
+TEST(xmp_stamp, replaces_the_documents_packet_in_place) {
     temp_dir dir;
     std::string file = dir / "a&b.pdf", old = pdf(5000);
     write_file(file, old);
@@ -62,7 +66,7 @@ TEST(xmp_stamp, replaces_the_first_packet_in_place) {
 TEST(xmp_stamp, finds_markers_across_reads) {
     temp_dir dir;
     for (int cut : {1, 14}) {
-        std::string file(std::size_t{1 << 20} - cut, '<');
+        std::string file = std::string(std::size_t{1 << 20} - cut - metadata.size(), '<') + metadata;
         write_file(dir / "a.pdf", file + begin + std::string(100, 'o') + end);
         write_file(dir / "a.xmp", std::string(100 + begin.size(), 'n')); // exactly the room
         ASSERT_EQ(run_tool({"xmp-stamp", "-pdf-file", dir / "a.pdf", "-xmp-file", dir / "a.xmp"}).status, 0);
@@ -73,8 +77,8 @@ TEST(xmp_stamp, finds_markers_across_reads) {
 TEST(xmp_stamp, fails_without_change) {
     temp_dir dir;
     write_file(dir / "small.pdf", pdf(200));
-    write_file(dir / "none.pdf", "%PDF");
-    write_file(dir / "open.pdf", "%PDF" + begin);
+    write_file(dir / "none.pdf", "%PDF" + in_image);
+    write_file(dir / "open.pdf", "%PDF" + metadata + begin);
     write_file(dir / "big.xmp", std::string(201, 'x'));
     const std::string small = dir / "small.pdf";
     const std::pair<int, std::vector<std::string>> cases[] = {

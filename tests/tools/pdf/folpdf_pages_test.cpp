@@ -58,8 +58,8 @@ const page_case page_cases[] = {
     {"pbm, text", write_pnm, {.bits = 1, .plain = true}},
     {"pgm, text", write_pnm, {.bits = 8, .plain = true}},
     {"ppm, text", write_pnm, {.plain = true}},
-    {"bmp 1 bit", write_bmp, {.width = 800, .bits = 1}},
-    {"bmp 1 bit, 0 is white", write_bmp, {.width = 800, .bits = 1, .zero_is_white = true}},
+    {"bmp 1 bit", write_bmp, {.bits = 1}},
+    {"bmp 1 bit, 0 is white", write_bmp, {.bits = 1, .zero_is_white = true}},
     {"bmp 1 bit, palette", write_bmp, {.bits = 1, .palette = true}},
     {"bmp 4 bits, palette", write_bmp, {.bits = 4, .palette = true}},
     {"bmp 8 bits, palette", write_bmp, {.bits = 8, .palette = true}},
@@ -71,8 +71,7 @@ const page_case page_cases[] = {
 
 // In sizes that are whole points at 300 dots per inch, so that a page can be drawn pixel by pixel.
 sample_image sized(sample_image image) {
-    if (image.width != 800)
-        image.width = 100;
+    image.width = 100;
     image.height = 75;
     return image;
 }

@@ -91,7 +91,7 @@ TEST(folpdf, takes_page_sizes_from_the_resolution) {
     job.add("old", write_pnm, {.width = 600, .height = 300});
     write_file(job / "info/old",
                "string settings \"mode:color+dpi:600+x:1\"\nint image_width 600\nint image_height 300\n");
-    // 100 dots are 13 bytes, of 16 in the file; 15 of them are shown.
+    // 100 dots are 13 bytes, of 16 in the file.
     job.add("bmp", write_bmp, {.width = 100, .height = 100, .bits = 1});
     struct {
         const char *name, *size;
@@ -105,7 +105,7 @@ TEST(folpdf, takes_page_sizes_from_the_resolution) {
         ASSERT_EQ(result.status, 0) << result.output;
         EXPECT_NE(pdf_info(job.output).find(size), std::string::npos) << name << "\n" << pdf_info(job.output);
     }
-    EXPECT_TRUE(run_tool({"/usr/bin/pdfimages", "-list", job.output}).says(" 120   100 "));
+    EXPECT_TRUE(run_tool({"/usr/bin/pdfimages", "-list", job.output}).says(" 100   100 "));
 
     std::filesystem::remove(job / "info/ppm");
     EXPECT_EQ(job.run({"ppm"}).status, 1);
@@ -194,6 +194,7 @@ TEST(folpdf, recompresses_pages) {
 TEST(folpdf, runs_convert_with_these_arguments) {
     folpdf_job job;
     stand_in convert("convert", "exit 1\n");
+    const std::string on_white = " -background white -alpha remove -alpha off";
     struct {
         void (*write)(const std::string &, const sample_image &);
         sample_image image;
@@ -201,24 +202,28 @@ TEST(folpdf, runs_convert_with_these_arguments) {
         std::string arguments; // between the image and the output; empty when it must not run
         std::string prefix;
     } const cases[] = {
-        {write_png, {}, {"-compr", "yes", "-resample", "200"}, " -density 300 -resample 200", "jpeg:"},
-        {write_png, {}, {"-resample", "200"}, " -density 300 -resample 200", ""},
+        {write_png,
+         {},
+         {"-compr", "yes", "-resample", "200"},
+         " -density 300 -resample 200" + on_white,
+         "jpeg:"},
+        {write_png, {}, {"-resample", "200"}, " -density 300 -resample 200" + on_white, ""},
         {write_png,
          {.bits = 8},
          {"-compr", "1"},
-         " -compress zip -define tiff:predictor=1 -depth 8",
+         on_white + " -compress zip -define tiff:predictor=1 -depth 8",
          "tiff:"},
         {write_pnm,
          {.bits = 1},
          {"-compr", "0"},
-         " -compress zip -define tiff:predictor=1 -monochrome -depth 1",
+         " -compress zip -define tiff:predictor=1 -depth 1",
          "tiff:"},
         {write_tiff,
          {.bits = 1},
          {"-resample", "100"},
-         " -resample 100 -compress zip -monochrome -depth 1",
+         " -resample 100 -compress zip -define tiff:predictor=1 -monochrome -depth 1",
          "tiff:"},
-        {write_tiff, {}, {"-compr", "yes"}, " -compress jpeg", "jpeg:"},
+        {write_tiff, {}, {"-compr", "yes"}, on_white + " -compress jpeg", "jpeg:"},
         {write_jpeg, {}, {"-resample", "100"}, " -resample 100x100", "jpeg:"},
         {write_jpeg, {}, {"-compr", "yes"}, "", ""},
         {write_tiff, {.bits = 1, .compression = 32946}, {"-compr", "yes"}, "", ""},

@@ -58,7 +58,7 @@ TEST(foltif_job, sets_tags_from_pages_and_metadata_files) {
     tiff_page page = read_tiff(job.output).at(0);
     EXPECT_EQ(page.make, "page make");
     EXPECT_EQ(page.page_number, std::pair(7, 9));
-    EXPECT_EQ(page.orientation, ORIENTATION_BOTLEFT);
+    EXPECT_EQ(page.orientation, ORIENTATION_RIGHTBOT);
     EXPECT_TRUE(page.date_time_original.starts_with("2024:05:06 07:08:09"));
     EXPECT_EQ(page.xmp, "");
 

@@ -1,4 +1,4 @@
-#include "folpdf/tiff_rows.h"
+#include "image/tiff_rows.h"
 
 #include <algorithm>
 
@@ -16,14 +16,13 @@ tiff_rows::tiff_rows(TIFF *tiff, int channels) : tiff_(tiff), channels_(channels
     width = field<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH);
     height = field<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH);
     auto photometric = field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
-    bool upright = field<std::uint16_t>(tiff, TIFFTAG_ORIENTATION) == ORIENTATION_TOPLEFT;
     bool tiled = TIFFIsTiled(tiff);
     if (photometric == PHOTOMETRIC_YCBCR
         && field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) == COMPRESSION_JPEG) {
         TIFFSetField(tiff, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
         photometric = PHOTOMETRIC_RGB;
     }
-    direct_ = upright && !tiled && field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE) == 8
+    direct_ = !tiled && field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE) == 8
               && field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL) == channels
               && field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG
               && photometric == (channels == 1 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB)
@@ -31,8 +30,7 @@ tiff_rows::tiff_rows(TIFF *tiff, int channels) : tiff_(tiff), channels_(channels
     if (direct_)
         return;
     band_height_ = field<std::uint32_t>(tiff, tiled ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP);
-    // The library turns only whole images.
-    if (band_height_ == 0 || !upright)
+    if (band_height_ == 0)
         band_height_ = height;
     band_height_ = std::min(band_height_, height);
 }
@@ -49,11 +47,10 @@ bool tiff_rows::next(std::uint8_t *row) {
         band_read_ = read_band();
     const std::uint32_t *pixel = &band_[std::size_t{y % band_height_} * width];
     for (std::uint32_t x = 0; x < width; x++, pixel++) {
-        *row++ = TIFFGetR(*pixel);
-        if (channels_ == 3) {
-            *row++ = TIFFGetG(*pixel);
-            *row++ = TIFFGetB(*pixel);
-        }
+        // The library's samples are multiplied by their alpha. What was not read stays black.
+        unsigned paper = band_read_ ? 255 - TIFFGetA(*pixel) : 0;
+        for (int channel = 0; channel < channels_; channel++)
+            *row++ = std::min((*pixel >> 8 * channel & 0xff) + paper, 255U);
     }
     return band_read_;
 }
@@ -66,7 +63,7 @@ bool tiff_rows::read_band() {
         char why[1024];
         if (!TIFFRGBAImageBegin(&image, tiff_, whole, why))
             return false;
-        image.req_orientation = ORIENTATION_TOPLEFT;
+        image.orientation = image.req_orientation = ORIENTATION_TOPLEFT;
         image.row_offset = static_cast<int>(start);
         bool done = TIFFRGBAImageGet(&image, band_.data(), width, std::min(band_height_, height - start));
         TIFFRGBAImageEnd(&image);

@@ -28,7 +28,7 @@ public:
     int bits = 8;                                     // a sample of the rows
     bool zero_is_white = false;                       // of a palette with one bit
     double dpi_x = 0, dpi_y = 0;                      // 0: the file does not say
-    std::vector<std::array<std::uint8_t, 3>> palette; // red, green, blue
+    std::vector<std::array<std::uint8_t, 3>> palette; // red, green, blue; on white paper
     std::size_t row_size = 0;
 
     // The next row from the top. False when the file is damaged or cut.

@@ -1,4 +1,5 @@
-// Reads a TIFF image of any layout and depth from its top, as rows of 8 bits a sample.
+// Reads a TIFF image of any layout and depth as rows of 8 bits a sample: in the order in which they
+// are stored, whatever its orientation tag says, and with white behind what is transparent.
 #pragma once
 
 #include <cstdint>

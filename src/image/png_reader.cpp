@@ -1,4 +1,4 @@
-#include "tools/readers/png_reader.h"
+#include "image/png_reader.h"
 
 #include <cmath>
 #include <cstring>
@@ -75,6 +75,11 @@ png_reader::png_reader(std::FILE *stream, bool keep_grey_bit) : decoder_(std::ma
     if (png_get_PLTE(png, info, &colours, &count))
         for (int i = 0; i < count; i++)
             palette.push_back({colours[i].red, colours[i].green, colours[i].blue});
+    png_bytep alphas = nullptr;
+    if (color_type == PNG_COLOR_TYPE_PALETTE && png_get_tRNS(png, info, &alphas, &count, nullptr))
+        for (std::size_t i = 0; i < std::min<std::size_t>(count, palette.size()); i++)
+            for (std::uint8_t &sample : palette[i])
+                sample = (sample * alphas[i] + 255 * (255 - alphas[i]) + 127) / 255;
     if (color_type == PNG_COLOR_TYPE_PALETTE && file_bits == 1 && palette.size() == 2
         && (palette[0] == white ? palette[1] == black : palette[0] == black && palette[1] == white)) {
         bits = 1;

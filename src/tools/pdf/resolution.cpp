@@ -1,0 +1,33 @@
+#include "tools/pdf/resolution.h"
+
+#include "base/files/misc_io.h"
+#include "cfg/ktl_cfg.h"
+
+#include <cmath>
+#include <unistd.h>
+
+resolution_t::resolution_t(double across, double down, bool in_centimetres) : per_centimetre(in_centimetres) {
+    auto dpi = [&](double dots) {
+        return dots >= 2 && dots < 65536 ? int(std::lround(dots * (per_centimetre ? 2.54 : 1))) : 0;
+    };
+    x = dpi(across);
+    y = x && dpi(down) ? dpi(down) : x;
+}
+
+resolution_t resolution_of(const jpeg_header_t &header) {
+    return {double(header.x_density), double(header.y_density), header.density_unit == 2};
+}
+
+resolution_t resolution_of(TIFF *tiff) {
+    float x = 0, y = 0;
+    std::uint16_t unit = RESUNIT_INCH;
+    TIFFGetField(tiff, TIFFTAG_XRESOLUTION, &x);
+    TIFFGetField(tiff, TIFFTAG_YRESOLUTION, &y);
+    TIFFGetField(tiff, TIFFTAG_RESOLUTIONUNIT, &unit);
+    return {x, y, unit == RESUNIT_CENTIMETER};
+}
+
+resolution_t resolution_of_info(cstr info, cstr key) {
+    auto cfg = tvk_access(info, F_OK) == 0 ? ktl_cfg_open_read(info) : nullptr;
+    return cfg ? ktl_cfg_id_get_int(&cfg->item, key, 0) : 0;
+}
