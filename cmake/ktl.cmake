@@ -62,10 +62,11 @@ function(ktl_test_program name)
   add_dependencies(${name} data)
 endfunction()
 
-# ktl_program(name USES library... SOURCES file...): a program of the suite, left in build/bin.
+# ktl_program(name USES library... SOURCES file...): a program of the suite, left in build/bin and installed.
 function(ktl_program name)
   ktl_test_program(${name} ${ARGN})
   add_dependencies(programs ${name})
+  install(TARGETS ${name} DESTINATION bin)
 endfunction()
 
 # ktl_test(name USES library... PROGRAMS target... SOURCES file...): GoogleTest cases, known to CTest.

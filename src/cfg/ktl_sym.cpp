@@ -5,30 +5,29 @@
 #include "base/files/misc_io.h"
 #include "base/files/path_comp.h"
 #include "base/text/lingo.h"
-#include "base/text/trans.h"
 
 #include <cerrno>
 
 namespace {
 
-constexpr const char *group = "ktl-symbols";
+constexpr lingo_text opening("ktl-symbols", "Open symbol file");
 constexpr int no_store = 1000;
 constexpr int not_read = 16;
 
-constexpr trans_str_id_t error_texts[] = {
-    {"No error", 0},
-    {"ERROR: Internal lock_t == NULL", LOCK_ERR_LOCK_NULL},
-    {"ERROR: File locked", LOCK_ERR_LOCKED},
-    {"ERROR: open lock file", LOCK_ERR_OPEN_LOCK_FILE},
-    {"ERROR: create lock file", LOCK_ERR_CREATE_LOCK_FILE},
-    {"ERROR: file does not exist", LOCK_ERR_FILE_NO_EXIST},
-    {"ERROR: permission denied", LOCK_ERR_PERMISSION_DENIED},
-    {"ERROR: symbol alread exist", 9},
-    {"ERROR: not enough memory", 10},
-    {"ERROR: null ptr", 11},
-    {"ERROR: wrong typ", 12},
-    {"ERROR: symbol file not open", 13},
-    {"ERROR: open symbol file", not_read},
+constexpr std::pair<lingo_text, int> error_texts[] = {
+    {lingo_text("ktl-symbols", "No error"), 0},
+    {lingo_text("ktl-symbols", "ERROR: Internal lock_t == NULL"), LOCK_ERR_LOCK_NULL},
+    {lingo_text("ktl-symbols", "ERROR: File locked"), LOCK_ERR_LOCKED},
+    {lingo_text("ktl-symbols", "ERROR: open lock file"), LOCK_ERR_OPEN_LOCK_FILE},
+    {lingo_text("ktl-symbols", "ERROR: create lock file"), LOCK_ERR_CREATE_LOCK_FILE},
+    {lingo_text("ktl-symbols", "ERROR: file does not exist"), LOCK_ERR_FILE_NO_EXIST},
+    {lingo_text("ktl-symbols", "ERROR: permission denied"), LOCK_ERR_PERMISSION_DENIED},
+    {lingo_text("ktl-symbols", "ERROR: symbol alread exist"), 9},
+    {lingo_text("ktl-symbols", "ERROR: not enough memory"), 10},
+    {lingo_text("ktl-symbols", "ERROR: null ptr"), 11},
+    {lingo_text("ktl-symbols", "ERROR: wrong typ"), 12},
+    {lingo_text("ktl-symbols", "ERROR: symbol file not open"), 13},
+    {lingo_text("ktl-symbols", "ERROR: open symbol file"), not_read},
 };
 
 bool is_missing(cstr file) {
@@ -51,8 +50,8 @@ std::unique_ptr<ktl_sym_t> ktl_sym_open(cstr file, int mode) {
         std::unique_ptr<tvk_lock_t> lock = tvk_lock_file(file, unsigned(mode));
         if (lock->error) {
             sym->error = lock->error;
-            lingo_get_info(nullptr, sym->info, 3, LOCK_ERR_OPEN_LOCK_FILE, group, "Open symbol file",
-                           "ERROR: locking symbol file");
+            lingo_get_info(nullptr, sym->info, 3, LOCK_ERR_OPEN_LOCK_FILE, opening.group, opening.text,
+                           lingo_text("ktl-symbols", "ERROR: locking symbol file").text);
             LogPrint(1, "ktl_sym_open: ERROR lock->error %d\n", lock->error);
             return sym;
         }
@@ -61,7 +60,8 @@ std::unique_ptr<ktl_sym_t> ktl_sym_open(cstr file, int mode) {
     // Written back, the part that was read would replace the whole file.
     if (tvk_sym_file_read(sym->sym_file, file) != 0 && (mode || !is_missing(file))) {
         sym->error = not_read;
-        lingo_get_info(nullptr, sym->info, 3, not_read, group, "Open symbol file", "ERROR: open symbol file");
+        lingo_get_info(nullptr, sym->info, 3, not_read, opening.group, opening.text,
+                       lingo_text("ktl-symbols", "ERROR: open symbol file").text);
         LogPrint(1, "ktl_sym_open: ERROR read >%s<\n", file.c_str());
         return sym;
     }
@@ -140,5 +140,8 @@ void ktl_sym_print(const ktl_sym_t *sym, std::FILE *stream) {
 }
 
 const char *ktl_sym_get_err_str(int code) {
-    return lingo_get_string(group, trans_id_str(error_texts, code, "ERROR: Unknown error"));
+    for (const auto &[text, its_code] : error_texts)
+        if (its_code == code)
+            return text.str();
+    return lingo_get_string("ktl-symbols", "ERROR: Unknown error");
 }

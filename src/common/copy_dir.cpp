@@ -79,23 +79,30 @@ public:
     // and a sync of the whole disk waits for what others write too.
     bool sync() const {
         for (const std::string &file : copies_)
-            ::sync_file_range(ktl::unique_fd(tvk_open(file, O_RDONLY)).get(), 0, 0, SYNC_FILE_RANGE_WRITE);
-        for (const std::string &file : copies_)
+            if (!is_stopped())
+                ::sync_file_range(ktl::unique_fd(tvk_open(file, O_RDONLY)).get(), 0, 0,
+                                  SYNC_FILE_RANGE_WRITE);
+        for (const std::string &file : copies_) {
+            if (is_stopped())
+                return false;
             if (::fsync(ktl::unique_fd(tvk_open(file, O_RDONLY)).get()) != 0) {
                 ktl::report("_copy_dir: ERROR write to disk %d  ->%s<-\n", errno, file.c_str());
                 return false;
             }
+        }
         for (const std::string &folder : folders_)
             ktl::sync_folder(folder);
         return true;
     }
 
 private:
+    bool is_stopped() const { return stop_ && stop_->is_set(); }
+
     bool copy_entries(const std::vector<std::string> &names, const std::string &src, const std::string &dst) {
         bool complete = true;
         folders_.push_back(dst);
         for (const std::string &name : names) {
-            if (stop_ && stop_->is_set())
+            if (is_stopped())
                 return false;
             std::string from = src + name, to = dst + name;
             int result = 0;

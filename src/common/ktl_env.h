@@ -19,7 +19,7 @@
 #include <memory>
 #include <string>
 
-inline constexpr const char *KTL_VERSION = "6.00 Beta 109"; // of the build; programs may name another
+inline constexpr const char *KTL_VERSION = "6.00 Beta 109";        // of the build; programs may name another
 inline constexpr const char *KTL_DEFAULT_SCANNER = "192.168.1.50"; // the address that a new one has
 
 // Something that is installed (system) and that users add to (custom), with the one chosen.

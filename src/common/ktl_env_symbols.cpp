@@ -184,7 +184,7 @@ void define_symbols(ktl_env_t &env) {
     define(env, by_default, SYM_PATH, "EXE_DIR", ktl_get_exe_path());
     if (const char *user = std::getenv("USER"))
         define(env, by_default, SYM_PATH, "USERNAME", user);
-    define(env, by_default, SYM_PATH, "DOC_DIR", "/usr/share/ktl");
+    define(env, by_default, SYM_PATH, "DOC_DIR", "$(EXE_DIR)/share/ktl");
     if (!ktl_env_script_name.empty())
         define(env, by_default, SYM_PATH, "KTL_SCRIPT_NAME", ktl_env_script_name);
     std::string host = host_name();

@@ -131,21 +131,22 @@ void load_translations(ktl_env_t &env) {
 
 // Offers to keep the log of a run that crashed, before a new one takes its place.
 void save_crash_log(const std::string &log) {
-    auto text = [](const char *english) { return lingo_get_string("startup", english); };
     int answer =
-        ktl::ui_port.question(text("Last KTL session crashed. Save log file?"),
-                              {{text("Yes"), TVK_ANSWER_YES}, {text("No"), TVK_ANSWER_NO}}, TVK_ANSWER_YES);
+        ktl::ui_port.question(lingo_get_string("startup", "Last KTL session crashed. Save log file?"),
+                              {{lingo_get_string("startup", "Yes"), TVK_ANSWER_YES},
+                               {lingo_get_string("startup", "No"), TVK_ANSWER_NO}},
+                              TVK_ANSWER_YES);
     if (answer != TVK_ANSWER_YES)
         return;
-    std::optional<std::string> file =
-        ktl::ui_port.save_file(text("Save Log File"), tvk_split_file_part(log), "*.log");
+    std::optional<std::string> file = ktl::ui_port.save_file(lingo_get_string("startup", "Save Log File"),
+                                                             tvk_split_file_part(log), "*.log");
     if (!file)
         return;
     std::string dump = gen_path({tvk_split_path(log), "scan.dump"});
     if (tvk_copy_file(log, file, 0) != 0
         || tvk_copy_mem_to_file("Saved after crash\n", file, COPY_APPEND) != 0
         || (exists(dump) && tvk_copy_file(dump, file, COPY_APPEND) != 0))
-        ktl_read_env_msg(text("ERROR: can't save log file"), false);
+        ktl_read_env_msg(lingo_get_string("startup", "ERROR: can't save log file"), false);
 }
 
 void open_log(ktl_env_t &env, cstr log_id, bool log_stdout) {

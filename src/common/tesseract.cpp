@@ -12,6 +12,40 @@ namespace {
 
 constexpr const char *codes = "language-codes-639-2";
 
+// The codes that the catalogues have names for; any other is shown as it is.
+[[maybe_unused]] constexpr lingo_text named_codes[] = {
+    lingo_text("language-codes-639-2", "afr"),     lingo_text("language-codes-639-2", "ara"),
+    lingo_text("language-codes-639-2", "bel"),     lingo_text("language-codes-639-2", "bul"),
+    lingo_text("language-codes-639-2", "cat"),     lingo_text("language-codes-639-2", "ces"),
+    lingo_text("language-codes-639-2", "chi_sim"), lingo_text("language-codes-639-2", "chi_tra"),
+    lingo_text("language-codes-639-2", "cym"),     lingo_text("language-codes-639-2", "dan"),
+    lingo_text("language-codes-639-2", "deu"),     lingo_text("language-codes-639-2", "ell"),
+    lingo_text("language-codes-639-2", "eng"),     lingo_text("language-codes-639-2", "enm"),
+    lingo_text("language-codes-639-2", "epo"),     lingo_text("language-codes-639-2", "est"),
+    lingo_text("language-codes-639-2", "eus"),     lingo_text("language-codes-639-2", "fas"),
+    lingo_text("language-codes-639-2", "fin"),     lingo_text("language-codes-639-2", "fra"),
+    lingo_text("language-codes-639-2", "frm"),     lingo_text("language-codes-639-2", "gle"),
+    lingo_text("language-codes-639-2", "glg"),     lingo_text("language-codes-639-2", "grc"),
+    lingo_text("language-codes-639-2", "heb"),     lingo_text("language-codes-639-2", "hin"),
+    lingo_text("language-codes-639-2", "hrv"),     lingo_text("language-codes-639-2", "hun"),
+    lingo_text("language-codes-639-2", "hye"),     lingo_text("language-codes-639-2", "ind"),
+    lingo_text("language-codes-639-2", "isl"),     lingo_text("language-codes-639-2", "ita"),
+    lingo_text("language-codes-639-2", "ita_old"), lingo_text("language-codes-639-2", "jpn"),
+    lingo_text("language-codes-639-2", "kat"),     lingo_text("language-codes-639-2", "kor"),
+    lingo_text("language-codes-639-2", "lat"),     lingo_text("language-codes-639-2", "lav"),
+    lingo_text("language-codes-639-2", "lit"),     lingo_text("language-codes-639-2", "ltz"),
+    lingo_text("language-codes-639-2", "mkd"),     lingo_text("language-codes-639-2", "mlt"),
+    lingo_text("language-codes-639-2", "nld"),     lingo_text("language-codes-639-2", "nor"),
+    lingo_text("language-codes-639-2", "pol"),     lingo_text("language-codes-639-2", "por"),
+    lingo_text("language-codes-639-2", "ron"),     lingo_text("language-codes-639-2", "rus"),
+    lingo_text("language-codes-639-2", "slk"),     lingo_text("language-codes-639-2", "slv"),
+    lingo_text("language-codes-639-2", "spa"),     lingo_text("language-codes-639-2", "spa_old"),
+    lingo_text("language-codes-639-2", "sqi"),     lingo_text("language-codes-639-2", "srp"),
+    lingo_text("language-codes-639-2", "swe"),     lingo_text("language-codes-639-2", "tha"),
+    lingo_text("language-codes-639-2", "tur"),     lingo_text("language-codes-639-2", "ukr"),
+    lingo_text("language-codes-639-2", "vie"),     lingo_text("language-codes-639-2", "yid"),
+};
+
 std::optional<std::vector<std::string>> list_languages(const char *function, cstr path) {
     LogPrint(1, "%s: List %s\n", function, path.c_str());
     std::optional<std::vector<std::string>> names = dir_list(path, ".traineddata");

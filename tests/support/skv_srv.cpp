@@ -145,6 +145,11 @@ std::vector<std::string> skv_srv::lines() {
     return lines_;
 }
 
+void skv_srv::forget_lines() {
+    std::lock_guard lock(lines_mutex_);
+    lines_.clear();
+}
+
 bool skv_srv::wait_for_line(std::string_view text) {
     std::unique_lock lock(lines_mutex_);
     auto has_it = [&] {

@@ -45,6 +45,8 @@ public:
 
     // What the program has printed so far, line by line.
     std::vector<std::string> lines();
+    // For long runs that watch their own memory.
+    void forget_lines();
     // Waits up to a minute until a line with this text was printed; false when none was.
     bool wait_for_line(std::string_view text);
     // As long as the result lives, nobody reads what the program prints.

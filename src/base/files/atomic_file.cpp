@@ -104,15 +104,17 @@ std::error_code atomic_file::commit(bool to_disk) {
         error_ = last_error();
     if (!error_ && temporary_.empty()) {
         std::string file = descriptor_links + std::to_string(fd());
-        temporary_ = try_names(target_, [&](const char *name) {
+        auto link = [&](const char *name) {
             return ::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
-        });
+        };
+        // A new file gets its own name at once, so that a kill cannot leave it under another.
+        temporary_ = link(target_.c_str()) == 0 ? target_ : try_names(target_, link);
         if (temporary_.empty())
             error_ = last_error();
     }
     if (std::fclose(std::exchange(stream_, nullptr)) != 0 && !error_)
         error_ = last_error();
-    if (!error_ && ::rename(temporary_.c_str(), target_.c_str()) != 0)
+    if (!error_ && temporary_ != target_ && ::rename(temporary_.c_str(), target_.c_str()) != 0)
         error_ = last_error();
     if (error_) {
         discard();

@@ -1,5 +1,8 @@
 #include "base/process/tvk_execute.h"
 
+#include "base/process/argv.h"
+#include <algorithm>
+
 #include <cerrno>
 #include <csignal>
 #include <spawn.h>
@@ -55,4 +58,20 @@ int tvk_execute(const std::vector<std::string> &argv) {
 
 pid_t tvk_execute_wait(const std::vector<std::string> &argv) {
     return start(posix_spawn, argv);
+}
+
+std::vector<std::string> ktl::command_for_file(cstr command, cstr file) {
+    // A file chooser gives the path of a program as it is, blanks and all.
+    if (command.view().starts_with('/') && ::access(command.c_str(), X_OK) == 0)
+        return {command.str(), file.str()};
+    std::vector<std::string> words = gen_argv(command);
+    if (words.empty())
+        return words;
+    auto place = std::find_if(words.begin() + 1, words.end(),
+                              [](const std::string &word) { return word == "%s" || word == "%%s"; });
+    if (place == words.end())
+        words.push_back(file.str());
+    else
+        *place = file.str();
+    return words;
 }

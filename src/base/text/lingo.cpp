@@ -134,6 +134,9 @@ private:
                 return false;
             }
         }
+        // Sources keep no white space at the end of a text, but callers append to it.
+        if (!text.empty() && !ktl::is_space(text.back()) && !catalogue_.import)
+            text += entry.key.substr(entry.key.find_last_not_of(" \n") + 1);
         if (!text.empty())
             entry.text = std::move(text);
         catalogue_.lingo.push_back(std::move(entry));

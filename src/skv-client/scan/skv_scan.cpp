@@ -160,11 +160,9 @@ int skv_scan_soft_stop(tvk_skv_scan_t *scan) {
         return null_engine(__func__);
     const std::lock_guard lock(scan->activeScanMutex);
     if (scan->active)
-        scan->batch_stop = true;
-    if (scan->scan_active && !scan->stop.is_set()) {
-        scan->soft_stop = true;
+        scan->batch_stop = scan->soft_stop = true;
+    if (scan->scan_active && !scan->stop.is_set())
         skv_stop(scan->skv.get());
-    }
     return SKV_SCAN_OK;
 }
 

@@ -243,18 +243,23 @@ int check_settings(tvk_skv_scan_t &scan) {
 
 // --- Scan request -----------------------------------------------------------------------------------------
 
-// From here on a soft stop comes too late. True when one came before.
+// A soft stop holds for the rest of the run, but breaks off only the request that it meets.
+bool is_broken_off(const tvk_skv_scan_t &scan) {
+    return scan.soft_stop && skv_get_stop(scan.skv.get());
+}
+
+// From here on a soft stop comes too late for this request. True when one broke it off.
 bool end_scan_request(tvk_skv_scan_t &scan) {
     const std::lock_guard lock(scan.activeScanMutex);
     scan.scan_active = 0;
-    const bool soft_stopped = scan.soft_stop.exchange(false);
+    const bool soft_stopped = is_broken_off(scan);
     // The images that the scanner has by now are still wanted.
     if (soft_stopped && !scan.stop.is_set())
         skv_set_stop(scan.skv.get(), 0);
     return soft_stopped;
 }
 
-int scan_request(tvk_skv_scan_t &scan) {
+int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
     tvk_skv_t *skv = scan.skv.get();
     scan.scan_active = 1;
     skv_scan_call(scan, SKV_SCAN_BEFORE_SCAN);
@@ -274,14 +279,14 @@ int scan_request(tvk_skv_scan_t &scan) {
         if (scan.soft_stop || scan.stop.is_set())
             break;
     }
-    if (scan.soft_stop)
+    if (is_broken_off(scan))
         code = 0;
     if (code == 0)
         skv_scan_call(scan, SKV_STATUS_FUNC, 0);
     const int images = skv->images; // the commands below have replies of their own
     skv_scan_call(scan, SKV_SCAN_AFTER_SCAN);
 
-    const bool soft_stopped = end_scan_request(scan);
+    soft_stopped = end_scan_request(scan);
     if (scan.stop.is_set())
         return code;
     if (soft_stopped && skv_firmware_version_cmp(skv_get_firmware_str(skv), "6.70") >= 0)
@@ -350,10 +355,20 @@ void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans) {
     const auto check_image = [&] { return skv_scan_check_image(scan); };
     int no_image = 0;
     do {
+        // After a soft stop the half that the scanner holds is still asked for, but nobody is waited for.
+        bool soft_stopped = false, gave_up = false;
         if (scan.mode & SKV_MODE_SCAN)
-            skv_scan_step(scan, "scan", [&] { return scan_request(scan); });
+            skv_scan_step(scan, "scan", [&] {
+                const int code = scan_request(scan, soft_stopped);
+                gave_up = code == SKV_ERR_TIMEOUT && scan.soft_stop;
+                return gave_up ? 0 : code;
+            });
+        if (gave_up)
+            return;
         if (scan.split_mode == SPLIT_AUTO
             && skv_scan_probe(scan, "check image", check_image) == SKV_ERR_NO_IMAGE_AVAILABLE) {
+            if (soft_stopped)
+                return;
             if (++no_image == 1) {
                 LogPrint(1, "_skv_scan_main: ERROR 33 continue\n");
                 continue;

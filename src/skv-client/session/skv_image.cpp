@@ -63,6 +63,7 @@ public:
             if (!look_at_head())
                 return false;
         }
+        write_behind(block.size());
         return line_size_ > 0 ? write_lines(block) : ktl::write_all(fd_.get(), block);
     }
 
@@ -82,12 +83,24 @@ public:
     bool is_complete() const { return lines_left_ == 0 && (started_ || head_size_ == bmp_header_t::SIZE); }
     // True for formats that have none. A few bytes may follow it.
     bool has_end_marker() const {
-        const char *marker = is_jpeg(type_) ? "\xff\xd9" : type_ == IMG_TYPE_PNG ? "IEND" : "";
+        const char *marker = is_jpeg(type_)          ? "\xff\xd9"
+                             : type_ == IMG_TYPE_PNG ? "IEND"
+                             : type_ == IMG_TYPE_PDF ? "%%EOF"
+                                                     : "";
         return tail_.find(marker) != tail_.npos;
     }
 
 private:
-    static constexpr std::size_t TAIL_SIZE = 256;
+    static constexpr std::size_t TAIL_SIZE = 1024;
+    static constexpr std::size_t WRITE_BEHIND_SIZE = 4 << 20;
+
+    // Lets the disk work while the rest arrives, so that whoever syncs the page has little left to wait for.
+    void write_behind(std::size_t arrived) {
+        if ((unwritten_ += arrived) < WRITE_BEHIND_SIZE)
+            return;
+        unwritten_ = 0;
+        ::sync_file_range(fd_.get(), 0, 0, SYNC_FILE_RANGE_WRITE);
+    }
 
     // With the beginning of the file at hand: may ask for more of it, else writes it.
     bool look_at_head() {
@@ -158,7 +171,8 @@ private:
     std::string head_; // headers and colour table
     std::size_t head_size_ = bmp_header_t::SIZE;
     bool started_ = false;
-    std::string tail_; // the last bytes
+    std::string tail_;          // the last bytes
+    std::size_t unwritten_ = 0; // bytes since the disk was last set to work
 
     // Of a BMP that is turned.
     std::int64_t line_size_ = 0;
@@ -182,14 +196,32 @@ int patch_bmp(cstr path) {
     return ktl::write_all_at(fd.get(), head.data(), head.size(), 0) ? 0 : SKV_API_ERR_WRITE_FILE;
 }
 
-// Whether an uncompressed BMP or a PNM file holds the lines that its header names. True for
-// other formats.
+// The directory may stand before the data, and then outlasts a cut.
+bool holds_all_strips(cstr path, std::uint64_t size) {
+    const tiff_ptr tiff(tvk_TIFFOpen(path, "rm"));
+    if (!tiff)
+        return false;
+    const std::uint32_t count =
+        (TIFFIsTiled(tiff.get()) ? TIFFNumberOfTiles : TIFFNumberOfStrips)(tiff.get());
+    for (std::uint32_t strip = 0; strip < count; strip++) {
+        int unreadable = 0;
+        const std::uint64_t start = TIFFGetStrileOffsetWithErr(tiff.get(), strip, &unreadable);
+        if (unreadable || start > size || TIFFGetStrileByteCount(tiff.get(), strip) > size - start)
+            return false;
+    }
+    return true;
+}
+
+// Whether a TIFF, an uncompressed BMP or a PNM file holds the lines that its header names. True for other
+// formats.
 bool holds_all_lines(cstr path, int type) {
     const ktl::unique_file file(tvk_fopen(path, "rb"));
     struct stat status {};
     if (!file || tvk_stat(path, status) != 0)
         return false;
     const std::int64_t size = status.st_size;
+    if (type == IMG_TYPE_TIFF)
+        return holds_all_strips(path, std::uint64_t(size));
     if (type == IMG_TYPE_BMP) {
         std::string head(bmp_header_t::SIZE, '\0');
         if (std::fread(head.data(), head.size(), 1, file.get()) != 1)

@@ -79,6 +79,8 @@ void start_document(folpdf_run_t &run) {
     folpdf_start(pdf, output, std::move(profile));
     std::printf("folpdf: Get Meta data from xmp file %s\n", run.xmp_file.c_str());
     folpdf_set_xmp_file(pdf, xmp_path(run));
+    if (folpdf_has_xmp_file(pdf))
+        folpdf_repeat_packet(pdf, tvk_read_file_to_mem(xmp_path(run)).value_or(""));
 }
 
 // The place of a page's file in the folders of its job.

@@ -66,6 +66,32 @@ std::string pdf_string(const std::string &text) {
     return result;
 }
 
+// What the first element of that name holds; empty without one.
+std::string_view element(std::string_view xml, const std::string &name) {
+    std::size_t start = xml.find('>', xml.find('<' + name)), end = xml.find("</" + name, start);
+    return end == xml.npos ? "" : xml.substr(start + 1, end - start - 1);
+}
+
+// The text of a list with one entry. Empty for all that might be misread: in an archive's file both places
+// must agree.
+std::string only_entry(std::string_view list) {
+    constexpr std::pair<std::string_view, char> entities[] = {
+        {"&amp;", '&'}, {"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}};
+    if (list.find("<rdf:li") != list.rfind("<rdf:li"))
+        return "";
+    std::string text;
+    for (std::string_view rest = element(list, "rdf:li"); !rest.empty();) {
+        auto entity =
+            std::ranges::find_if(entities, [&](auto known) { return rest.starts_with(known.first); });
+        bool is_entity = entity != std::end(entities);
+        if (!is_entity && (rest[0] == '&' || rest[0] == '<'))
+            return "";
+        text += is_entity ? entity->second : rest[0];
+        rest.remove_prefix(is_entity ? entity->first.size() : 1);
+    }
+    return text;
+}
+
 } // namespace
 
 void folpdf_fill_defaults(folpdf_par_t &par) {
@@ -131,4 +157,10 @@ void skvpdfcopy_meta_information(folpdf_t *pdf, const folpdf_par_t &par) {
     add_xmp("FirmwareVersion", par.version, META_NS_SKV);
     add_xmp("serial", par.serial, META_NS_SKV);
     add_xmp("model", par.devicename, META_NS_SKV);
+}
+
+void folpdf_repeat_packet(folpdf_t *pdf, std::string_view packet) {
+    for (auto [item, property] : {std::pair("Title", "dc:title"), {"Author", "dc:creator"}})
+        if (std::string text = only_entry(element(packet, property)); !text.empty())
+            folpdf_add_meta_item(pdf, item, pdf_string(text), META_NS_NONE, META_IN_PDF);
 }

@@ -75,6 +75,8 @@ void folpdf_read_parameters(folpdf_run_t &run);
 void folpdf_fill_defaults(folpdf_par_t &par);
 // Hands the properties to the writer.
 void skvpdfcopy_meta_information(folpdf_t *pdf, const folpdf_par_t &par);
+// Hands on the title and the author of a finished XMP packet, for the readers that do not look into it.
+void folpdf_repeat_packet(folpdf_t *pdf, std::string_view packet);
 
 // Adds one page. False, with a message, when it cannot be in the document whole. `dpi` is the image's
 // resolution; 0 when the files tell it.

@@ -359,6 +359,7 @@ TEST(Move, CrossesFileSystemsAndKeepsTheSourceWhenItFails) {
 
 TEST(Folders, TheListOfStoredFilesLeavesOutWhatAKillLeavesBehind) {
     temp_dir dir;
+    write_file(dir / "job.tmp", "only a file that replaces another gets a temporary name");
     ktl::unique_fd watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
     ::inotify_add_watch(watch.get(), dir.path().c_str(), IN_MOVED_FROM);
     ASSERT_FALSE(atomic_file(dir / "job.tmp").commit());

@@ -2,9 +2,8 @@
 #pragma once
 
 #include "skv-client/parameters/skv_par.h"
+#include "test-support/printed.h"
 
-#include <cstdio>
-#include <cstdlib>
 #include <initializer_list>
 #include <memory>
 #include <string>
@@ -14,18 +13,6 @@ inline std::shared_ptr<skv_par_t> make_set(std::initializer_list<const char *> l
     for (const char *line : lines)
         skv_par_add_entry_from_str(set.get(), line, modes);
     return set;
-}
-
-template <typename Print>
-std::string printed(Print print) {
-    char *text = nullptr;
-    std::size_t size = 0;
-    std::FILE *stream = open_memstream(&text, &size);
-    print(stream);
-    std::fclose(stream);
-    std::string result(text, size);
-    std::free(text);
-    return result;
 }
 
 // The names of the settings that an operator sees, with their enabled values, such as "dpi fileformat(tiff

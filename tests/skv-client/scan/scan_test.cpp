@@ -336,6 +336,35 @@ TEST_F(ScanEngine, FetchesBothHalvesOfASplitScan) {
     EXPECT_TRUE(has(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "AFTER_IMAGE"));
 }
 
+TEST_F(ScanEngine, OneSoftStopEndsASplitScanAndCostsNoHalf) {
+    const scripted_reply waits = status("ERROR 08: User timeout"),
+                         none = status("ERROR 33: NO image available");
+    const struct {
+        const char *at;
+        std::vector<scripted_reply> scans;
+        scripted_reply check;
+        std::size_t pages;
+    } CASES[] = {{"STATUS 15", {waits}, none, 0},
+                 {"STATUS 15", {waits}, OK, 1},
+                 {"SCAN_SEQ_START", {waits}, OK, 0},
+                 {"AFTER_IMAGE", {OK, waits}, OK, 1},
+                 {"AFTER_IMAGE", {OK}, OK, 2}};
+    scanner.on("/cgi/get", settings("splitting: auto\r\nscanmode: wait\r\n"));
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(&c - CASES);
+        scanner.on("/cgi/scan", c.scans);
+        scanner.on("/cgi/check", c.check);
+        int calls = 0;
+        when("STATUS 15", [] { return 1; }); // waiting on is an error here
+        when(c.at, [&] { return calls++ ? cstr(c.at) == "STATUS 15" : skv_scan_soft_stop(engine.get()); });
+        const events_t events = run(SKV_MODE_SCAN | SKV_MODE_IMAGE);
+        EXPECT_EQ(beginning_with(events, "SEQ_END").size(), c.pages);
+        EXPECT_EQ(beginning_with(events, "STATUS 15").size(), cstr(c.at) == "STATUS 15" ? 1U : 0U);
+        EXPECT_EQ(beginning_with(events, "ERROR"), events_t());
+        when(c.at, [] { return 0; });
+    }
+}
+
 TEST_F(ScanEngine, FetchesAllImagesThatAScanAnnounces) {
     scanner.on("/cgi/scan", {text_reply("Images: 2\r\nStatus: OK\r\n"), OK});
     skv_scan_set_flags(engine.get(), 0x1); // tells the viewer after the scan, which must not hide the number
@@ -376,10 +405,11 @@ TEST_F(ScanEngine, FetchesBothSides) {
 
 TEST_F(ScanEngine, FetchesAPdfBesideItsImage) {
     scanner.on("/cgi/get", settings("fileformat: pdf\r\ncolormode: lineart\r\npdf_compr: g4\r\n"));
-    scanner.on("/cgi/image", {body_reply("image/tiff", PAGE), body_reply("application/pdf", "%PDF-1.4")});
+    scanner.on("/cgi/image",
+               {body_reply("image/tiff", PAGE), body_reply("application/pdf", "%PDF-1.4 %%EOF")});
     EXPECT_TRUE(has(run(SKV_MODE_IMAGE | SKV_MODE_KTL), "AFTER_SPECIAL"));
     EXPECT_EQ(read_file(dir / "00000.image"), PAGE);
-    EXPECT_EQ(read_file(dir / "00000.pdf"), "%PDF-1.4");
+    EXPECT_EQ(read_file(dir / "00000.pdf"), "%PDF-1.4 %%EOF");
     EXPECT_EQ(beginning_with(scanner.targets(), "/cgi/set"),
               (events_t{"/cgi/set?1+fileformat:tiff+tiff_compr:g4", "/cgi/set?1+fileformat:pdf"}));
     EXPECT_EQ(engine->format, 10);

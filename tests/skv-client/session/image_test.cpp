@@ -76,10 +76,10 @@ TEST_F(SkvImage, NeverTakesAPieceForAWhole) {
 }
 
 TEST_F(SkvImage, KeepsTheBodyOfARedirectOut) {
-    scanner.on("/moved", body_reply("image/x", "%PDF right"));
+    scanner.on("/moved", body_reply("image/x", "%PDF right %%EOF"));
     EXPECT_EQ(
         fetch({.bytes = "HTTP/1.0 302 Found\r\nContent-Type: image/x\r\nLocation: /moved\r\n\r\nwrong"}), 0);
-    EXPECT_EQ(read_file(file), "%PDF right");
+    EXPECT_EQ(read_file(file), "%PDF right %%EOF");
 }
 
 TEST_F(SkvImage, ReportsAFileThatCannotBeWritten) {
@@ -239,6 +239,14 @@ TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
     };
     const std::string jpeg = sample(write_jpeg), tiff = sample(write_tiff), png = sample(write_png);
     const std::string pnm = sample(write_pnm), bmp = sample(write_bmp);
+    // Grey, 100 pixels square, with its directory before its data.
+    std::string streamed_tiff("II*\0\x08\0\0\0\x06\0", 10);
+    for (auto [tag, value] :
+         {std::pair{256, 100}, {257, 100}, {258, 8}, {262, 1}, {273, 86}, {279, 10'000}}) {
+        const std::uint16_t entry[] = {std::uint16_t(tag), 3, 1, 0, std::uint16_t(value), 0};
+        streamed_tiff.append(reinterpret_cast<const char *>(entry), sizeof entry);
+    }
+    streamed_tiff += std::string(4, '\0') + std::string(10'000, 'x');
     const auto half = [](const std::string &bytes) { return bytes.substr(0, bytes.size() / 2); };
     const std::string head = "HTTP/1.0 200 OK\r\n", untyped = head + "\r\n",
                       typed = head + "Content-Type: image/x\r\n\r\n";
@@ -258,7 +266,10 @@ TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
         {typed + bmp_head(2, 1, 16) + "1122", 0},
         {typed + jpeg + "\r\n", 0},
         {typed + png, 0},
-        {typed + "%PDF-1.4", 0},
+        {typed + "%PDF-1.4\n%%EOF\n", 0},
+        {typed + "%PDF-1.4\n1 0 obj", 1008},
+        {typed + streamed_tiff, 0},
+        {typed + half(streamed_tiff), 1008},
         {untyped + tiff, 0},
         {untyped + "Status: ERROR 33", 33},
         {untyped + "Status: OK\r\n", 1033},

@@ -156,6 +156,18 @@ TEST(folpdf, embeds_a_finished_packet) {
     EXPECT_NE(pdf_info(job.output).find("Metadata Stream: no"), std::string::npos);
 }
 
+TEST(folpdf, repeats_only_what_a_packet_says_plainly) {
+    folpdf_job job;
+    job.add("1", write_jpeg);
+    std::filesystem::create_directory(job / "tmp/info");
+    write_file(job / "tmp/info/1.xmp",
+               "<dc:title><rdf:Alt><rdf:li xml:lang='x-default'>a) &amp;lt; b</rdf:li></rdf:Alt></dc:title>"
+               "<dc:creator><rdf:Seq><rdf:li>One</rdf:li><rdf:li>Two</rdf:li></rdf:Seq></dc:creator>");
+    ASSERT_EQ(job.run({"-xmp-file", "1.xmp", "1"}).status, 0);
+    EXPECT_NE(pdf_info(job.output).find(" a) &lt; b\n"), std::string::npos) << pdf_info(job.output);
+    EXPECT_EQ(pdf_info(job.output).find("Author:"), std::string::npos);
+}
+
 // ---- Recompression
 
 TEST(folpdf, recompresses_pages) {

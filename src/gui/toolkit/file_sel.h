@@ -1,0 +1,34 @@
+// Modal choosers for files and folders.
+//
+// Each opens over the window of `widget` (which may be null) and starts in `folder` when one is given. The
+// result is none when the operator cancels, that window is destroyed, or the program ends.
+#pragma once
+
+#include "base/core/cstr.h"
+
+#include <gtk/gtk.h>
+#include <optional>
+#include <string>
+#include <vector>
+
+std::optional<std::string> dir_sel(GtkWidget *widget, cstr title, cstr folder);
+// `name` is the file proposed. All files are listed.
+std::optional<std::string> file_sel_read(GtkWidget *widget, cstr title, cstr folder, cstr name);
+
+enum class file_sel_replace { ask, caller_asks }; // when the chosen file exists
+std::optional<std::string> file_sel_write(GtkWidget *widget, cstr title, cstr folder, cstr name,
+                                          file_sel_replace replace = file_sel_replace::ask);
+
+// The result ends in `ext`, and that is the file that it asks about.
+std::optional<std::string> file_sel_write_ext(GtkWidget *widget, cstr title, cstr folder, cstr name,
+                                              cstr ext);
+
+// Several files out of those that match `patterns`, such as "*.tif:*.jpg"; empty when cancelled.
+std::vector<std::string> file_sel_multiple_unix(GtkWidget *widget, cstr title, cstr folder, cstr patterns);
+
+namespace ktl {
+
+// True when there is no such file yet, or the operator agrees to replace it. For a caller that asks itself.
+bool may_write_file(GtkWidget *parent, cstr path);
+
+} // namespace ktl

@@ -1,0 +1,43 @@
+#include "gui/toolkit/toolbar.h"
+
+namespace {
+
+GtkToolItem *new_item(GtkToolbarChildType type, GtkWidget *widget) {
+    switch (type) {
+    case GTK_TOOLBAR_CHILD_SPACE:
+        return gtk_separator_tool_item_new();
+    case GTK_TOOLBAR_CHILD_BUTTON:
+        return gtk_tool_button_new(nullptr, nullptr);
+    case GTK_TOOLBAR_CHILD_TOGGLEBUTTON:
+        return gtk_toggle_tool_button_new();
+    case GTK_TOOLBAR_CHILD_RADIOBUTTON:
+        return widget ? gtk_radio_tool_button_new_from_widget(GTK_RADIO_TOOL_BUTTON(widget))
+                      : gtk_radio_tool_button_new(nullptr);
+    default:
+        if (GTK_IS_TOOL_ITEM(widget))
+            return GTK_TOOL_ITEM(widget);
+        GtkToolItem *item = gtk_tool_item_new();
+        gtk_container_add(GTK_CONTAINER(item), widget);
+        return item;
+    }
+}
+
+} // namespace
+
+GtkToolItem *tvk_toolbar_append_space(GtkWidget *toolbar) {
+    return tvk_toolbar_append_element(toolbar, GTK_TOOLBAR_CHILD_SPACE, nullptr, nullptr, nullptr, nullptr);
+}
+
+GtkToolItem *tvk_toolbar_append_element(GtkWidget *toolbar, GtkToolbarChildType type, GtkWidget *widget,
+                                        cstr text, cstr tooltip, GtkWidget *icon) {
+    GtkToolItem *item = new_item(type, widget);
+    if (!tooltip.empty())
+        gtk_tool_item_set_tooltip_text(item, tooltip.c_str());
+    if (GTK_IS_TOOL_BUTTON(item) && !text.empty())
+        gtk_tool_button_set_label(GTK_TOOL_BUTTON(item), text.c_str());
+    if (GTK_IS_TOOL_BUTTON(item) && icon)
+        gtk_tool_button_set_icon_widget(GTK_TOOL_BUTTON(item), icon);
+    gtk_toolbar_insert(GTK_TOOLBAR(toolbar), item, -1);
+    gtk_widget_show_all(GTK_WIDGET(item));
+    return item;
+}

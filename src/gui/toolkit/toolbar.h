@@ -1,0 +1,13 @@
+// Items at the end of a toolbar. `icon`, `text` and `tooltip` may be null.
+#pragma once
+
+#include "base/core/cstr.h"
+
+#include <gtk/gtk.h>
+
+GtkToolItem *tvk_toolbar_append_space(GtkWidget *toolbar); // a line
+
+// A line, a tool button of one of three kinds, or `widget` itself. A radio button joins the group of the item
+// `widget`, or starts one. The item is shown.
+GtkToolItem *tvk_toolbar_append_element(GtkWidget *toolbar, GtkToolbarChildType type, GtkWidget *widget,
+                                        cstr text, cstr tooltip, GtkWidget *icon);

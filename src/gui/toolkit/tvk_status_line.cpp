@@ -1,0 +1,95 @@
+#include "gui/toolkit/tvk_status_line.h"
+
+#include "common/ktl_env.h"
+#include "gui/toolkit/layout.h"
+#include "gui/toolkit/misc.h"
+
+#include <algorithm>
+
+G_DEFINE_TYPE(TvkStatusLine, tvk_status_line, GTK_TYPE_FRAME)
+
+namespace {
+
+constexpr unsigned LONGEST_TIME = 2'000'000; // milliseconds
+
+// From STATUS_LINE_READY on.
+constexpr struct {
+    ktl::rgb ktl_env_t::*fg, ktl_env_t::*bg;
+} level_colors[] = {
+    {&ktl_env_t::fg_color_ready, &ktl_env_t::bg_color_ready},
+    {&ktl_env_t::fg_color_work, &ktl_env_t::bg_color_work},
+    {&ktl_env_t::fg_color_info, &ktl_env_t::bg_color_info},
+    {&ktl_env_t::fg_color_question, &ktl_env_t::bg_color_question},
+    {&ktl_env_t::fg_color_warning, &ktl_env_t::bg_color_warning},
+    {&ktl_env_t::fg_color_error, &ktl_env_t::bg_color_error},
+    {&ktl_env_t::fg_color_error, &ktl_env_t::bg_color_error},
+};
+
+void set_colors(TvkStatusLine *self, int level) {
+    auto modify = [&m = self->m](const GdkColor *fg, const GdkColor *bg) {
+        gtk_widget_modify_fg(m.label, GTK_STATE_NORMAL, fg);
+        gtk_widget_modify_bg(m.label_bg, GTK_STATE_NORMAL, bg);
+    };
+    if (level == STATUS_LINE_NONE) {
+        modify(nullptr, nullptr);
+    } else if (KTL_ENV && level >= STATUS_LINE_READY && level <= STATUS_LINE_FATAL) {
+        auto to_gdk = [](ktl::rgb color) { return GdkColor{0, color.red, color.green, color.blue}; };
+        const auto &colors = level_colors[level - STATUS_LINE_READY];
+        const GdkColor fg = to_gdk(KTL_ENV->*colors.fg), bg = to_gdk(KTL_ENV->*colors.bg);
+        modify(&fg, &bg);
+    }
+}
+
+} // namespace
+
+static void tvk_status_line_class_init(TvkStatusLineClass *klass) {
+    ktl::class_state<TvkStatusLine>(klass);
+    GTK_OBJECT_CLASS(klass)->destroy = [](GtkObject *object) {
+        TvkStatusLine *self = TVK_STATUS_LINE(object);
+        self->m.timer.stop();
+        self->m.label = self->m.label_bg = nullptr;
+        GTK_OBJECT_CLASS(tvk_status_line_parent_class)->destroy(object);
+    };
+}
+
+static void tvk_status_line_init(TvkStatusLine *self) {
+    ktl::init_state(self);
+    auto &m = self->m;
+    gtk_frame_set_shadow_type(GTK_FRAME(self), GTK_SHADOW_NONE);
+    m.label = ktl::label("");
+    gtk_misc_set_padding(GTK_MISC(m.label), 8, 2);
+    // A long text must not push its window off the screen; the tooltip has all of it.
+    gtk_label_set_ellipsize(GTK_LABEL(m.label), PANGO_ELLIPSIZE_END);
+    m.label_bg = gtk_event_box_new();
+    gtk_container_add(GTK_CONTAINER(m.label_bg), m.label);
+    gtk_container_add(GTK_CONTAINER(self), m.label_bg);
+    gtk_widget_show_all(m.label_bg);
+    gtk_widget_set_has_tooltip(m.label_bg, TRUE);
+    ktl::connect(m.label_bg, "query-tooltip", self, [&m](int, int, gboolean, GtkTooltip *tooltip) -> bool {
+        gtk_tooltip_set_text(tooltip, gtk_label_get_text(GTK_LABEL(m.label)));
+        return pango_layout_is_ellipsized(gtk_label_get_layout(GTK_LABEL(m.label)));
+    });
+}
+
+GtkWidget *tvk_status_line_new() {
+    return GTK_WIDGET(g_object_new(TVK_TYPE_STATUS_LINE, nullptr));
+}
+
+void tvk_status_line_set_text(TvkStatusLine *status_line, int level, cstr text) {
+    if (!status_line->m.label)
+        return;
+    status_line->m.timer.stop();
+    set_colors(status_line, level);
+    std::string_view line = text.none() ? " " : text.view();
+    line = line.substr(0, line.find_first_of("\r\n"));
+    gtk_label_set_text(GTK_LABEL(status_line->m.label), ktl::valid_utf8(line).c_str());
+}
+
+void tvk_status_line_set_text_ext(TvkStatusLine *status_line, int level, cstr text, unsigned msec) {
+    tvk_status_line_set_text(status_line, level, text);
+    if (status_line->m.label)
+        status_line->m.timer.start(std::min(msec, LONGEST_TIME), [status_line] {
+            tvk_status_line_set_text(status_line, STATUS_LINE_NONE, "");
+            return false;
+        });
+}

@@ -1,0 +1,31 @@
+#include "gui/toolkit/tvk_top.h"
+
+#include "gui/toolkit/widget.h"
+
+G_DEFINE_TYPE(TvkTop, tvk_top, GTK_TYPE_WINDOW)
+
+static void tvk_top_class_init(TvkTopClass *klass) {
+    ktl::class_state<TvkTop>(klass);
+}
+
+static void tvk_top_init(TvkTop *self) {
+    ktl::init_state(self);
+    GtkWindow *window = GTK_WINDOW(self);
+    ktl::connect(self, "realize", self, [self, window] {
+        if (self->m.geometry.restore(window))
+            return;
+        gtk_window_set_position(window, GTK_WIN_POS_CENTER);
+        gtk_window_resize(window, 600, 800);
+    });
+    ktl::connect(self, "configure-event", self, [self, window] {
+        self->m.geometry.record(window);
+        return false;
+    });
+}
+
+GtkWidget *tvk_top_new(int def_w, int def_h) {
+    TvkTop *self = TVK_TOP(g_object_new(TVK_TYPE_TOP, nullptr));
+    self->m.geometry.size_w = def_w < 1 ? 800 : def_w;
+    self->m.geometry.size_h = def_h < 1 ? 600 : def_h;
+    return GTK_WIDGET(self);
+}

@@ -1,0 +1,134 @@
+// The top window, the status line and the small services.
+#include "gui/toolkit/misc.h"
+#include "gui/toolkit/toolbar.h"
+#include "gui/toolkit/tvk_status_line.h"
+#include "gui/toolkit/tvk_top.h"
+#include "test-gui/gui_test.h"
+
+#include <sys/stat.h>
+
+using namespace ktl::test;
+
+namespace {
+
+class Top : public gui_test {
+protected:
+    static GtkWindow *open(int width, int height) {
+        GtkWidget *window = tvk_top_new(width, height);
+        gtk_widget_set_name(window, "Queue");
+        gtk_widget_show(window);
+        settle();
+        return GTK_WINDOW(window);
+    }
+    static std::array<int, 4> place(GtkWindow *window) {
+        std::array<int, 4> p;
+        gtk_window_get_position(window, &p[0], &p[1]);
+        gtk_window_get_size(window, &p[2], &p[3]);
+        return p;
+    }
+    static int stored(const char *key) {
+        return ktl_env_cfg_get_int(nullptr, std::string("Queue.") + key, -1);
+    }
+};
+
+TEST_F(Top, OpensWhereItWasLast) {
+    GtkWindow *window = open(0, 0);
+    EXPECT_EQ(place(window), (std::array{0, 0, 800, 600}));
+    gtk_window_move(window, 40, 30);
+    gtk_window_resize(window, 500, 400);
+    ASSERT_TRUE(wait_until([] { return stored("pos_x") == 40 && stored("width") == 500; }));
+    gtk_widget_destroy(GTK_WIDGET(window));
+    EXPECT_EQ(place(open(900, 700)), (std::array{40, 30, 500, 400}));
+}
+
+TEST_F(Top, IsCentredWhenTheStoredSizeIsUseless) {
+    ktl_env_cfg_set_int(nullptr, "Queue.width", 0);
+    EXPECT_EQ(place(open(300, 300)), (std::array{(1366 - 600) / 2, 0, 600, 800}));
+}
+
+TEST_F(Top, MaximizedItKeepsItsFormerSize) {
+    start_window_manager();
+    GtkWindow *window = open(500, 400);
+    ASSERT_TRUE(
+        wait_until([&] { return gdk_window_is_viewable(gtk_widget_get_window(GTK_WIDGET(window))); }));
+    gtk_window_maximize(window);
+    ASSERT_TRUE(wait_until([&] { return stored("maximized") == 1 && place(window)[2] > 1000; }));
+    EXPECT_EQ(stored("width"), 500);
+}
+
+class StatusLine : public gui_test {
+protected:
+    std::string text() const { return gtk_label_get_text(GTK_LABEL(line->m.label)); }
+    ktl::rgb background() const {
+        GdkColor color = gtk_widget_get_style(line->m.label_bg)->bg[GTK_STATE_NORMAL];
+        return {color.red, color.green, color.blue};
+    }
+
+    TvkStatusLine *line = TVK_STATUS_LINE(show(tvk_status_line_new(), 400, 30));
+};
+
+TEST_F(StatusLine, ShowsTheFirstLineInTheColoursOfItsLevel) {
+    const ktl::rgb neutral = background();
+    tvk_status_line_set_text(line, STATUS_LINE_ERROR, "No paper\r\nmore");
+    EXPECT_EQ(text(), "No paper");
+    EXPECT_EQ(background(), KTL_ENV->bg_color_error);
+    tvk_status_line_set_text(line, 9, nullptr);
+    EXPECT_EQ(text(), " ");
+    EXPECT_EQ(background(), KTL_ENV->bg_color_error);
+
+    tvk_status_line_set_text_ext(line, STATUS_LINE_INFO, "Save", 10);
+    EXPECT_EQ(background(), KTL_ENV->bg_color_info);
+    EXPECT_TRUE(wait_until([&] { return text().empty(); }));
+    EXPECT_EQ(background(), neutral);
+}
+
+TEST_F(StatusLine, ANewTextAndDestructionEndATimedOne) {
+    tvk_status_line_set_text_ext(line, STATUS_LINE_INFO, "Save", 0);
+    tvk_status_line_set_text(line, STATUS_LINE_ERROR, "Not saved");
+    settle();
+    EXPECT_EQ(text(), "Not saved");
+
+    ktl::ref keep(line);
+    tvk_status_line_set_text_ext(line, STATUS_LINE_INFO, "Save", 0);
+    gtk_widget_destroy(GTK_WIDGET(line));
+    tvk_status_line_set_text(line, STATUS_LINE_ERROR, "late");
+    settle();
+}
+
+using Toolbar = gui_test;
+
+TEST_F(Toolbar, RadioItemsShareTheirGroup) {
+    GtkWidget *bar = show(gtk_toolbar_new());
+    auto radio = [&](GtkToolItem *group) {
+        return tvk_toolbar_append_element(bar, GTK_TOOLBAR_CHILD_RADIOBUTTON, GTK_WIDGET(group), "A", "tip",
+                                          nullptr);
+    };
+    GtkToolItem *first = radio(nullptr);
+    tvk_toolbar_append_space(bar);
+    gtk_toggle_tool_button_set_active(GTK_TOGGLE_TOOL_BUTTON(radio(first)), TRUE);
+    EXPECT_FALSE(gtk_toggle_tool_button_get_active(GTK_TOGGLE_TOOL_BUTTON(first)));
+}
+
+TEST(UrlShow, SkipsOpenersThatFailedUntilAllHave) {
+    temp_dir bin;
+    auto install = [&](const char *name, int status) {
+        write_file(bin / name, "#!/bin/sh\necho \"" + std::string(name) + " $# $*\" >>" + (bin / "calls")
+                                   + "\nexit " + std::to_string(status) + "\n");
+        ::chmod((bin / name).c_str(), 0755);
+    };
+    install("exo-open", 1);
+    install("kfmclient", 0);
+    const std::string path = std::getenv("PATH");
+    ::setenv("PATH", bin.path().c_str(), 1);
+    EXPECT_TRUE(glade_util_url_show("http://a/ b;c"));
+    EXPECT_TRUE(glade_util_url_show("2"));
+    install("kfmclient", 1);
+    install("exo-open", 0);
+    EXPECT_FALSE(glade_util_url_show("3"));
+    EXPECT_TRUE(glade_util_url_show("4"));
+    ::setenv("PATH", path.c_str(), 1);
+    EXPECT_EQ(read_file(bin / "calls"), "exo-open 1 http://a/ b;c\nkfmclient 2 openURL http://a/ b;c\n"
+                                        "kfmclient 2 openURL 2\nkfmclient 2 openURL 3\nexo-open 1 4\n");
+}
+
+} // namespace
