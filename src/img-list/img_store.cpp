@@ -1,0 +1,280 @@
+// Opening a job, and what is done to pages that are in it.
+#include "img-list/img_store.h"
+
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "common/copy_dir.h"
+#include "common/ktl_home.h"
+#include "image/tvk_img_check.h"
+#include "img-list/page_files.h"
+#include "img-list/page_info.h"
+#include "img-name/img_msg.h"
+
+using namespace ktl::pages;
+
+namespace {
+
+// True when that changed the word.
+bool set_bits(std::uint32_t &word, std::uint32_t bits, bool on) {
+    const std::uint32_t wanted = on ? word | bits : word & ~bits;
+    return std::exchange(word, wanted) != wanted;
+}
+
+} // namespace
+
+std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why) {
+    auto fail = [&](open_error error) {
+        LogPrint(1, "img_store: ERROR %s >%s<\n", error == open_error::in_use ? "job in use" : "open job",
+                 capture.c_str());
+        if (why)
+            *why = error;
+        return nullptr;
+    };
+    if (capture.empty() || !exists(capture))
+        return fail(open_error::failed);
+    // Any other failure, such as a full disk, must not keep the operator from the job.
+    std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture);
+    if (lock->error == LOCK_ERR_LOCKED)
+        return fail(open_error::in_use);
+
+    std::unique_ptr<img_store> store(new img_store);
+    store->capture_ = capture.str();
+    store->lock_ = std::move(lock);
+    store->empty_trash();
+    if (const std::string work = work_folder(capture); exists(work))
+        del_dir(work);
+    if (!store->load()) {
+        if (img_list_recover(capture) != 0 || !store->load())
+            return fail(open_error::failed);
+        store->rebuilt_ = store->count() > 0;
+    }
+    if (!store->settle_pages())
+        return fail(open_error::failed);
+    store->find_messages();
+    return store;
+}
+
+img_store::~img_store() {
+    abort();
+    empty_trash();
+}
+
+bool img_store::load() {
+    list_ = img_list_open(ktl_gen_file_list_path(capture_));
+    auto head = list_ ? img_list_get_head(*list_) : std::nullopt;
+    auto pages = head ? img_list_get_pages(*list_) : std::nullopt;
+    auto is_sound = [](const img_list_page_t &page) {
+        return page_id_number(page.entry.image.str()) && page.entry.image_version >= 0
+               && page.entry.image_version <= max_versions;
+    };
+    if (!pages || head->next_id < 1 || !std::ranges::all_of(*pages, is_sound))
+        return false;
+    head_ = *head;
+    pages_ = std::move(*pages);
+    return true;
+}
+
+// Finishes what a rescan or its undoing had begun when the program was stopped.
+bool img_store::settle_pages() const {
+    const std::vector<std::string> images = ids_on_disk(capture_, IMG_DATA_IMAGE);
+    return std::ranges::all_of(pages_, [&](const img_list_page_t &page) {
+        const std::string unsettled = version_id(page.entry.image.str(), page.entry.image_version);
+        return !std::ranges::binary_search(images, unsettled) || settle_versions(capture_, page.entry);
+    });
+}
+
+// Finalize leaves messages that the list does not know of.
+void img_store::find_messages() {
+    const std::vector<std::string> files = ids_on_disk(capture_, IMG_DATA_INFO);
+    change_entries(1, count(), [&](img_list_entry_t &page) {
+        const std::string id = page.image.str();
+        const bool has_one =
+            std::ranges::binary_search(files, id + ".ktl-msg") && img_msg_present(capture_, id);
+        return set_bits(page.flag, IMG_FLAG_MESSAGE, has_one);
+    });
+}
+
+int img_store::place_of(cstr id) const {
+    auto found = std::ranges::find(pages_, id.view(), [](auto &page) { return page.entry.image.str(); });
+    return found == pages_.end() ? 0 : int(found - pages_.begin()) + 1;
+}
+
+std::string img_store::file(int place, int typ) const {
+    return path_of(capture_, typ, entry(place).image.str());
+}
+
+bool img_store::write_list(const img_list_head_t &head, const std::function<bool()> &change) {
+    file_list_begin(*list_);
+    if (!change() || !img_list_set_head(*list_, head) || file_list_commit(*list_) != 0) {
+        file_list_abort(*list_);
+        LogPrint(1, "img_store: ERROR write >%s<\n", list_->list.c_str());
+        return false;
+    }
+    head_ = head;
+    return true;
+}
+
+file_list_pos_t img_store::slot_at(int place) const {
+    return has(place) ? pages_[std::size_t(place - 1)].slot : 0;
+}
+
+void img_store::changed(int place) const {
+    if (on_change)
+        on_change(place);
+}
+
+std::string img_store::trash() const {
+    return gen_path({capture_, "tmp", "deleted"});
+}
+
+void img_store::empty_trash() {
+    deleted_.reset();
+    if (exists(trash()))
+        del_dir_files(trash());
+}
+
+bool img_store::remove(int place) {
+    if (!is_editable(place))
+        return false;
+    const img_list_entry_t page = entry(place);
+    img_list_head_t head = head_;
+    counter(head, page, CNT_DELETED_FRONT)++;
+    if (!write_list(head, [&] { return file_list_del(*list_, slot_at(place)) == 0; }))
+        return false;
+    pages_.erase(pages_.begin() + place - 1);
+    drop_deleted();
+    // What stays behind is found where it belongs when the page comes back.
+    if (!move_all(capture_, trash(), page))
+        LogPrint(1, "img_store: WARNING files of the deleted page %s stay\n", page.image.str().c_str());
+    deleted_ = deleted_page{page, place};
+    changed(place);
+    return true;
+}
+
+void img_store::drop_deleted() {
+    if (deleted_) {
+        remove_all(trash(), deleted_->entry);
+        remove_all(capture_, deleted_->entry);
+    }
+    deleted_.reset();
+}
+
+bool img_store::insert_deleted(int place) {
+    if (transaction_ || !deleted_)
+        return false;
+    place = std::clamp(place, 1, count() + 1);
+    img_list_page_t page{0, deleted_->entry};
+    img_list_head_t head = head_;
+    counter(head, page.entry, CNT_INSERT_DELETED_FRONT)++;
+    const std::uint32_t needed = page.entry.flag & (IMG_FLAG_IMAGE | IMG_FLAG_INFO);
+    if (!move_all(trash(), capture_, page.entry)
+        || (flags_on_disk(capture_, page.entry.image.str()) & needed) != needed || !write_list(head, [&] {
+               return (page.slot = img_list_add(*list_, page.entry, slot_at(place))) > 0;
+           }))
+        return false;
+    pages_.insert(pages_.begin() + place - 1, page);
+    deleted_.reset();
+    changed(place);
+    return true;
+}
+
+bool img_store::move(int place, int to) {
+    if (!is_editable(place) || !has(to) || !write_list(head_, [&] {
+            return file_list_move(*list_, slot_at(place), slot_at(to), to < place) == 0;
+        }))
+        return false;
+    const img_list_page_t page = pages_[std::size_t(place - 1)];
+    pages_.erase(pages_.begin() + place - 1);
+    pages_.insert(pages_.begin() + to - 1, page);
+    changed(std::min(place, to));
+    return true;
+}
+
+bool img_store::change_entries(int first, int last, const std::function<bool(img_list_entry_t &)> &change) {
+    std::vector<std::pair<int, img_list_entry_t>> changes;
+    for (int place = first; place <= last; place++)
+        if (img_list_entry_t page = entry(place); change(page))
+            changes.emplace_back(place, page);
+    auto write = [&](const auto &one) { return img_list_set_entry(*list_, slot_at(one.first), one.second); };
+    if (!changes.empty() && !write_list(head_, [&] { return std::ranges::all_of(changes, write); }))
+        return false;
+    for (const auto &[place, page] : changes)
+        pages_[std::size_t(place - 1)].entry = page;
+    return true;
+}
+
+bool img_store::undo_rescan(int place, bool all) {
+    if (!is_editable(place) || entry(place).image_version < 1)
+        return false;
+    img_list_entry_t page = entry(place);
+    page.image_version = all ? 0 : page.image_version - 1;
+    const std::string saved = version_id(page.image.str(), page.image_version);
+    const std::uint32_t files = flags_on_disk(capture_, saved);
+    if (!(files & IMG_FLAG_IMAGE)) {
+        LogPrint(1, "img_store: ERROR version %s is missing\n", saved.c_str());
+        return false;
+    }
+    page.flag = files | (page.flag & IMG_FLAG_MESSAGE) | (page.image_version ? IMG_FLAG_VIRTUAL_RESCAN : 0u);
+    page.format = std::max(tvk_read_img_format(path_of(capture_, IMG_DATA_IMAGE, saved)), 0);
+    // What was typed since then belongs to the page, not to its version.
+    if (!carry_texts(capture_, page.image.str(), saved, {"user_name", "masking_name", "user_text"}))
+        return false;
+    if (!change_entries(place, place, [&](img_list_entry_t &listed) { return listed = page, true; }))
+        return false;
+    const bool restored = settle_versions(capture_, page);
+    changed(place);
+    return restored;
+}
+
+bool img_store::purge_versions(int place) {
+    if (!is_editable(place))
+        return false;
+    const std::string id = entry(place).image.str(), info = file(place, IMG_DATA_INFO);
+    // Finalize looks at the original for the format to write, and without one at the page itself.
+    const auto format = page_info_get(path_of(capture_, IMG_DATA_INFO, version_id(id, 0)), "format");
+    if (format && !page_info_set(info, "format", format))
+        return false;
+    // The files go first: a version that the list does not count would be brought back.
+    for (int version = entry(place).image_version - 1; version >= 0; version--) {
+        remove_contents(capture_, version_id(id, version));
+        if (flags_on_disk(capture_, version_id(id, version)))
+            return false;
+    }
+    ktl::sync_folder(file(place, IMG_DATA_IMAGE));
+    return change_entries(place, place,
+                          [](img_list_entry_t &page) { return std::exchange(page.image_version, 0) != 0; });
+}
+
+bool img_store::set_bit(int place, std::uint32_t img_list_entry_t::*field, std::uint32_t bit, bool on) {
+    if (transaction_ || (place && !has(place)))
+        return false;
+    return change_entries(place ? place : 1, place ? place : count(),
+                          [&](img_list_entry_t &page) { return set_bits(page.*field, bit, on); });
+}
+
+bool img_store::set_marked(int place, bool on) {
+    return set_bit(place, &img_list_entry_t::uflags, IMG_UFLAG_MARKED, on);
+}
+
+bool img_store::set_has_message(int place, bool on) {
+    return set_bit(place, &img_list_entry_t::flag, IMG_FLAG_MESSAGE, on);
+}
+
+bool img_store::delete_all_messages() {
+    if (transaction_)
+        return false;
+    for (const auto &[slot, page] : pages_)
+        tvk_unlink(path_of(capture_, messages, page.image.str()));
+    return set_has_message(0, false);
+}
+
+bool img_store::set_text(int place, cstr key, cstr text) {
+    if (!is_editable(place) || !page_info_set(file(place, IMG_DATA_INFO), key, text))
+        return false;
+    const bool listed = key != "user_name" || change_entries(place, place, [&](img_list_entry_t &page) {
+                            return page.dst = text, true;
+                        });
+    changed(place);
+    return listed;
+}

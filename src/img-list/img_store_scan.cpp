@@ -1,0 +1,317 @@
+// The scan transaction: how new pages come into a job.
+#include "base/core/log.h"
+#include "base/files/copy.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "image/tvk_img_check.h"
+#include "img-list/img_store.h"
+#include "img-list/page_files.h"
+#include "img-list/page_info.h"
+#include "img-name/img_msg.h"
+
+#include <atomic>
+#include <ctime>
+#include <fcntl.h>
+#include <set>
+
+using namespace ktl::pages;
+
+namespace {
+
+constexpr int last_id = 9999 * 1000 - 1;
+
+bool refuse(const char *step, const char *reason) {
+    LogPrint(1, "img_store %s: ERROR %s\n", step, reason);
+    return false;
+}
+
+bool is_file(const img_data_t &data) {
+    return data.file && data.typ != IMG_DATA_USER_NAME && data.typ != IMG_DATA_PLACEHOLDER;
+}
+
+bool needs_copy(cstr capture, const img_data_t &data, struct stat &file) {
+    struct stat folder {};
+    return is_file(data) && tvk_stat(data.file, file) == 0 && tvk_stat(capture, folder) == 0
+           && (data.action != IMG_ACTION_MOVE || file.st_dev != folder.st_dev);
+}
+
+bool store_file(const img_data_t &data, const std::string &target) {
+    if (!make_folder_for(target))
+        return false;
+    if (data.action == IMG_ACTION_MOVE)
+        return img_store_sync_file(data.file) && tvk_move_file(data.file, target) == 0;
+    // A file that is said to be in place and is not is copied there.
+    return tvk_copy_file(data.file, target, COPY_SHARED) == 0 && img_store_sync_file(target);
+}
+
+} // namespace
+
+bool img_store_sync_file(cstr file) {
+    ktl::unique_fd fd(tvk_open(file, O_RDONLY));
+    if (fd && (::fdatasync(fd.get()) == 0 || errno == EINVAL)) // not every file system can be asked
+        return true;
+    LogPrint(1, "img_store_sync_file: ERROR >%s<: %s\n", file.c_str(), std::strerror(errno));
+    return false;
+}
+
+std::string img_store_tmp_file(cstr capture) {
+    static std::atomic<unsigned> files;
+    const std::string file = gen_path({work_folder(capture), std::to_string(++files)});
+    if (!make_folder_for(file))
+        refuse("tmp_file", "no folder"); // its user finds out when it writes
+    return file;
+}
+
+bool img_store_is_slow(cstr capture, const img_data_t &data) {
+    struct stat file {};
+    return needs_copy(capture, data, file) && file.st_size > 1024 * 1024;
+}
+
+bool img_store_stage(cstr capture, img_data_t &data) {
+    if (struct stat file{}; !needs_copy(capture, data, file))
+        return !is_file(data) || img_store_sync_file(data.file);
+    const std::string staged = img_store_tmp_file(capture);
+    if ((data.action == IMG_ACTION_MOVE ? tvk_move_file(data.file, staged)
+                                        : tvk_copy_file(data.file, staged, COPY_SHARED))
+        != 0)
+        return false;
+    data.file = staged;
+    data.action = IMG_ACTION_MOVE;
+    return true;
+}
+
+bool img_store::begin(int mode, int place, origin from) {
+    if (transaction_)
+        return refuse("begin", "Image manager busy");
+    const bool replaces = mode == IMG_MODE_REPLACE || mode == IMG_MODE_VIRTUAL_RESCAN;
+    if (replaces && !has(place))
+        return refuse("begin", "Nothing to replace");
+    if (mode == IMG_MODE_VIRTUAL_RESCAN) {
+        const img_list_entry_t &page = entry(place);
+        if (!(page.flag & IMG_FLAG_IMAGE) || page.image_version >= max_versions)
+            return refuse("begin", "the page cannot be rescanned");
+        if (!settle_versions(capture_, page) || !save_version(capture_, page)) {
+            (void)settle_versions(capture_, page);
+            return refuse("begin", "save version");
+        }
+    }
+    transaction_ = transaction{mode, mode == IMG_MODE_APPEND || !has(place) ? count() + 1 : place, from};
+    return true;
+}
+
+bool img_store::new_image(int format) {
+    if (!transaction_)
+        return refuse("new_image", "no transaction");
+    img_list_entry_t page{.format = format, .split_group = head_.next_group};
+    if (transaction_->rescans() && transaction_->pages.empty()) {
+        page.image = entry(transaction_->place).image;
+    } else {
+        // Files that no entry names may be a page all the same, which a rebuilt list would find.
+        while (flags_on_disk(capture_, page_id(head_.next_id))
+               || flags_on_disk(capture_, version_id(page_id(head_.next_id), 0)))
+            head_.next_id++;
+        if (head_.next_id > last_id)
+            return refuse("new_image", "no id left");
+        page.image = page_id(head_.next_id++);
+        remove_all(capture_, page);
+    }
+    transaction_->pages.push_back({page});
+    return true;
+}
+
+bool img_store::put_data(const img_data_t &data) {
+    if (!transaction_ || transaction_->pages.empty())
+        return refuse("put_data", "no new image");
+    auto &[page, user_name] = transaction_->pages.back();
+    if (data.typ == IMG_DATA_USER_NAME) {
+        if (data.file)
+            user_name = data.file;
+        return true;
+    }
+    if (data.typ == IMG_DATA_PLACEHOLDER) {
+        if (page.flag & IMG_FLAG_IMAGE || (transaction_->rescans() && transaction_->pages.size() == 1))
+            return refuse("put_data", "the page cannot become a placeholder");
+        page.flag |= IMG_FLAG_PLACEHOLDER;
+        page.format = IMG_TYPE_PLACEHOLDER;
+        return true;
+    }
+    const std::string target = data.typ > 0 ? path_of(capture_, data.typ, page.image.str()) : "";
+    if (target.empty())
+        return refuse("put_data", "unknown typ");
+    if (!data.file)
+        return data.typ == IMG_DATA_PREVIEW || data.typ == IMG_DATA_THUMBNAIL
+               || data.typ == IMG_DATA_PAGE_INDEX || refuse("put_data", "no file");
+    if (!store_file(data, target))
+        return refuse("put_data", ("store " + *data.file).c_str());
+
+    transaction_->files.push_back(target);
+    for (const content_kind &kind : contents)
+        if (kind.typ == data.typ)
+            page.flag |= kind.flag;
+    if (data.typ == IMG_DATA_IMAGE) {
+        page.flag &= ~IMG_FLAG_PLACEHOLDER;
+        page.format = data.format ? data.format : page.format;
+        if (!page.format || page.format == IMG_TYPE_PLACEHOLDER)
+            page.format = std::max(tvk_read_img_format(target), 0);
+        page.side = data.side;
+        page.split_page = data.split_page;
+        page.split_count = data.split_count;
+        page.scan_time = data.scan_time;
+    }
+    return true;
+}
+
+// What the operator and the scripts gave a page outlasts its picture.
+bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
+    const std::string id = page.entry.image.str(), old_id = old.image.str();
+    page.entry.uflags = old.uflags;
+    if (transaction_->rescans()) {
+        page.entry.flag |= IMG_FLAG_VIRTUAL_RESCAN;
+        page.entry.image_version = old.image_version + 1;
+        page.entry.split_group = old.split_group;
+        // Its info file was copied when the work began, and the operator may have typed on since.
+        if (transaction_->from == origin::copy
+            && !carry_texts(capture_, version_id(id, old.image_version), id, {"user_name", "user_text"}))
+            return false;
+    } else {
+        for (int typ : {messages, int(IMG_DATA_PAGE_INDEX)}) {
+            const std::string from = path_of(capture_, typ, old_id), to = path_of(capture_, typ, id);
+            if (exists(from)
+                && (!make_folder_for(to) || tvk_copy_file(from, to, COPY_SHARED | COPY_KEEP_EXISTING) != 0))
+                return false;
+        }
+    }
+    if (!page.user_name && !(page.entry.flag & IMG_FLAG_INFO))
+        page.user_name = page_info_get(path_of(capture_, IMG_DATA_INFO, old_id), "user_name");
+    if (exists(path_of(capture_, messages, id))) {
+        img_msg_delete(capture_, id, "FinalizeExec");
+        if (img_msg_present(capture_, id))
+            page.entry.flag |= IMG_FLAG_MESSAGE;
+    }
+    return true;
+}
+
+bool img_store::write_info(new_page &page) {
+    const std::string file = path_of(capture_, IMG_DATA_INFO, page.entry.image.str());
+    if (!make_folder_for(file))
+        return false;
+    if (!page.entry.scan_time)
+        page.entry.scan_time = std::uint32_t(std::time(nullptr));
+    std::shared_ptr<ktl_cfg_t> info = page_info_open(file);
+    page_info_complete(*info, page.entry);
+    if (page.user_name)
+        ktl_cfg_id_set_str(&info->item, "user_name", page.user_name);
+    page.entry.dst = ktl_cfg_id_get_str(&info->item, "user_name", "");
+    page.entry.flag |= IMG_FLAG_INFO;
+    return ktl_cfg_write(info.get()) == 0;
+}
+
+// Everything that has to be on disk before the list may name the pages.
+bool img_store::finish_pages() {
+    transaction &open = *transaction_;
+    auto is_whole = [](const new_page &page) {
+        return page.entry.flag & (IMG_FLAG_IMAGE | IMG_FLAG_PLACEHOLDER);
+    };
+    if (open.pages.empty() || !std::ranges::all_of(open.pages, is_whole))
+        return refuse("commit", "a page has no image");
+    if (open.replaces() && !inherit(open.pages.front(), entry(open.place)))
+        return refuse("commit", "copy messages and page index");
+    // Finalize writes a rescanned page in the format of its original, and so it shall the other parts of it.
+    for (std::size_t i = 1; open.rescans() && i < open.pages.size(); i++) {
+        img_list_entry_t &part = open.pages[i].entry;
+        part.flag |= IMG_FLAG_VIRTUAL_RESCAN;
+        part.image_version = 1;
+        if (!share_original(capture_, open.pages.front().entry.image.str(), part.image.str()))
+            return refuse("commit", "save version");
+    }
+    if (!std::ranges::all_of(open.pages, [&](new_page &page) { return write_info(page); }))
+        return refuse("commit", "write info file");
+    std::set<std::string> synced;
+    for (const std::string &file : open.files)
+        if (synced.insert(*tvk_split_path(file)).second)
+            ktl::sync_folder(file);
+    return true;
+}
+
+img_list_head_t img_store::head_after_commit() const {
+    const transaction &open = *transaction_;
+    img_list_head_t head = head_;
+    head.next_group++;
+    for (const new_page &page : open.pages) {
+        if (open.from == origin::import)
+            head.counters[CNT_IMAGE_IMPORTED]++;
+        else if (open.from == origin::scan && !open.rescans())
+            counter(head, page.entry, open.replaces() ? CNT_REPLACE_SCAN_FRONT : CNT_SCAN_FRONT)++;
+    }
+    return head;
+}
+
+int img_store::commit() {
+    if (!transaction_)
+        return 0;
+    const int place = transaction_->place;
+    const bool replaces = transaction_->replaces(), rescans = transaction_->rescans();
+    std::vector<img_list_page_t> added;
+    auto link_pages = [&] {
+        for (const new_page &page : transaction_->pages) {
+            if (replaces && added.empty())
+                added.push_back(
+                    {img_list_set_entry(*list_, slot_at(place), page.entry) ? slot_at(place) : -1});
+            else
+                added.push_back({img_list_add(*list_, page.entry, slot_at(place + replaces))});
+            added.back().entry = page.entry;
+            if (added.back().slot < 1)
+                return false;
+        }
+        return true;
+    };
+    if (!finish_pages()) {
+        abort();
+        return 0;
+    }
+    if (!write_list(head_after_commit(), link_pages)) {
+        // A commit that broke off half-way is finished by whoever opens the list next, and needs its files.
+        if (exists(list_->log))
+            transaction_.reset();
+        abort();
+        return 0;
+    }
+    transaction_.reset();
+
+    if (replaces) {
+        const img_list_entry_t old = entry(place);
+        pages_.erase(pages_.begin() + place - 1);
+        if (!rescans)
+            remove_all(capture_, old);
+        for (const content_kind &kind : contents)
+            if (rescans && !(added.front().entry.flag & kind.flag))
+                tvk_unlink(path_of(capture_, kind.typ, old.image.str())); // it shows the old version
+    }
+    pages_.insert(pages_.begin() + place - 1, added.begin(), added.end());
+    if (deleted_)
+        deleted_->place = 0;
+    changed(place);
+    return place + int(added.size()) - 1;
+}
+
+void img_store::abort() {
+    if (!transaction_)
+        return;
+    const transaction open = *std::exchange(transaction_, std::nullopt);
+    for (std::size_t i = open.rescans() ? 1 : 0; i < open.pages.size(); i++)
+        remove_all(capture_, open.pages[i].entry);
+    if (open.rescans() && !settle_versions(capture_, entry(open.place)))
+        refuse("abort", "the page is restored when the job is opened next");
+}
+
+int img_store::add(int mode, int place, std::span<const img_page_data_t> pages, origin from) {
+    if (!begin(mode, place, from))
+        return 0;
+    for (const img_page_data_t &page : pages)
+        if (!new_image(0)
+            || !std::ranges::all_of(page, [&](const img_data_t &data) { return put_data(data); })) {
+            abort();
+            return 0;
+        }
+    return commit();
+}

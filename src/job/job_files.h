@@ -1,0 +1,74 @@
+// A job on disk.
+//
+//   <jobs folder>/<id>.ktl-job             the job file, which points to
+//   <capture root>/<id>/                   the capture folder, with the pages and
+//       job/job-info                       who made the job, where and when
+//       job/job-dir-info                   the active template (ktl_cfg_tools.h)
+//       job/<template id>/                 the definition files (job_definition.h)
+//
+// A template is a folder of definition files in the job templates folder. Unless said otherwise a call gives
+// 0, or 1 after it has told the operator; a file that cannot be written stays as it was.
+#pragma once
+
+#include "base/core/cstr.h"
+#include "cfg/ktl_cfg.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+
+// The time of creation as ten characters. A process never gets the same one twice.
+std::string tvk_ktl_create_job_id();
+// The last part of a path without its extension; none when that part has fewer than three characters.
+std::optional<std::string> tvk_ktl_extract_job_id(cstr path);
+// The id of a job file; none for a path without a file part.
+std::optional<std::string> ktl_job_split_job_id(cstr job_file);
+
+namespace ktl {
+
+// <jobs folder>/<id>.ktl-job
+std::string job_file_path(cstr job_id);
+
+struct job_place {
+    std::string job_id, job_file, capture_path;
+};
+// Claims a new id by making its capture folder, with "job" in it, and an empty job file. No other program or
+// workstation gets the same. None, and nothing is left, when they cannot be made; the operator is not told.
+std::optional<job_place> reserve_job(cstr capture_root);
+// Takes back a reservation, with all that was put into its folder, when the job could not be completed.
+void abandon_job(const job_place &place);
+
+// The capture folder that a job file points to; none when it cannot be read. Takes no lock, tells nobody.
+std::optional<std::string> job_capture_path(cstr job_file);
+
+// Whether a name from outside may name a template's folder: no path, no "." or "..".
+bool is_template_id(cstr id);
+// Its folder, which may not exist; none for a name that is no template id.
+std::optional<std::string> job_template_path(cstr templ_id);
+
+// Read and change a configuration among the definition files; a missing one counts as empty. When that fails
+// the operator is told `failure`, and the first gives null.
+std::shared_ptr<ktl_cfg_t> read_definition_file(cstr dir, cstr name, cstr failure);
+[[nodiscard]] int update_definition_file(cstr dir, cstr name, cstr failure,
+                                         const std::function<void(ktl_cfg_handle_t root)> &change);
+
+} // namespace ktl
+
+// Other symbols of an existing job file stay.
+[[nodiscard]] int tvk_job_write_ktl_job(cstr capture_path, cstr job_file);
+[[nodiscard]] int tvk_job_create_job_info_file(cstr job_id, cstr capture_path);
+
+// Set keys of the definition file "job" in `dir`; without that file they do nothing. A text that is none is
+// left as it is.
+[[nodiscard]] int tvk_job_update_job_file(cstr dir, cstr job_id, cstr name, cstr info);
+[[nodiscard]] int tvk_job_update_job_file_indexe(cstr dir, bool job_index_present, bool page_index_present);
+// Whether the main window offers the template for quick creation; `file` is "job-local".
+[[nodiscard]] int tvk_job_update_job_file_quick_select(cstr dir, cstr file, int value);
+
+// Both make `dst` and copy into it. The second gives 2 when the template cannot be copied.
+[[nodiscard]] int tvk_job_copy_files(cstr src, cstr dst);
+[[nodiscard]] int ktl_job_copy_template(cstr templ_id, cstr dst);
+// Makes the copy of a template in `dst_dir` that of `templ_id`: `store_values` fills its "job-index", and the
+// values of its "page-index" move to the new name.
+[[nodiscard]] int tvk_job_adapt_templ_files(cstr dst_dir, cstr templ_id,
+                                            const std::function<void(ktl_cfg_t &job_index)> &store_values);

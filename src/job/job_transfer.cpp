@@ -1,0 +1,112 @@
+#include "job/job_transfer.h"
+
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+#include "common/ui_port.h"
+#include "job/job_work.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool fail(cstr text) {
+    ktl::ui_port.message(text, TVK_STATUS_ERROR);
+    return false;
+}
+
+bool exists(cstr path) {
+    return tvk_access(path, F_OK) == 0;
+}
+
+fs::path resolved(cstr path) {
+    std::error_code error;
+    fs::path real = fs::weakly_canonical(path.c_str(), error);
+    return error ? fs::path(path.c_str()) : real.has_filename() ? real : real.parent_path();
+}
+
+// Also for the folder itself.
+bool lies_in(cstr path, cstr folder) {
+    fs::path inner = resolved(path), outer = resolved(folder);
+    return std::ranges::mismatch(outer, inner).in1 == outer.end();
+}
+
+bool copy_job(cstr from, cstr to, const ktl::copy_runner &run, cstr failure) {
+    ktl::stop_flag stop;
+    auto copy = [&] {
+        return exists(to) ? copy_dir(from, to, 0, &stop) == 0 : ktl::replace_folder(from, to, {}, &stop);
+    };
+    if (run(copy, stop))
+        return true;
+    return !stop.is_set() && fail(failure);
+}
+
+ktl::job_place choose_place(cstr source, cstr destination) {
+    auto place_of = [&](const std::string &id) {
+        return ktl::job_place{id, ktl::job_file_path(id), gen_path({destination, id})};
+    };
+    std::optional<std::string> own_id = tvk_ktl_extract_job_id(resolved(source).string());
+    ktl::job_place place = place_of(own_id ? *own_id : tvk_ktl_create_job_id());
+    while (exists(place.job_file)
+           || (exists(place.capture_path) && resolved(place.capture_path) != resolved(source)))
+        place = place_of(tvk_ktl_create_job_id());
+    return place;
+}
+
+bool adopt(const ktl::job_place &place) {
+    auto rename = [&](ktl_cfg_handle_t info) {
+        ktl_cfg_id_set_str(info, "workstation_id", ktl_env_get(nullptr, "WORKSTATION_ID"));
+        ktl_cfg_id_set_str(info, "job_id", place.job_id);
+    };
+    std::optional<std::string> definition = ktl_cfg_gen_job_files_path(place.capture_path);
+    return ktl::update_definition_file(place.capture_path, "job/job-info",
+                                       lingo_get_string("job", "ERROR: open job-index file"), rename)
+               == 0
+           && (!definition || tvk_job_update_job_file(definition, place.job_id, nullptr, nullptr) == 0)
+           && tvk_job_write_ktl_job(place.capture_path, place.job_file) == 0;
+}
+
+} // namespace
+
+bool ktl::export_job(cstr capture_path, cstr job_id, cstr folder, const copy_runner &run) {
+    std::string parent = gen_path({folder, ktl_env_get(nullptr, "WORKSTATION_ID")});
+    std::string target = gen_path({parent, job_id});
+    const char *failure = lingo_get_string("job", "ERROR: Export job");
+    if (!is_template_id(job_id) || lies_in(target, capture_path))
+        return fail(failure);
+    if (cre_dir(nullptr, parent) != 0)
+        return fail(lingo_get_string("job", "ERROR: Create export directory"));
+    return copy_job(capture_path, target, run, failure);
+}
+
+bool ktl::holds_job(cstr folder) {
+    return exists(gen_path({folder, "job/job-info"}));
+}
+
+std::optional<ktl::job_place> ktl::import_job(cstr source, cstr destination, const copy_runner &run) {
+    const char *failure = lingo_get_string("job", "ERROR: Import job");
+    job_place place = choose_place(source, destination);
+    bool in_place = exists(place.capture_path);
+    auto fetch = [&] {
+        if (lies_in(place.capture_path, source))
+            return fail(failure);
+        if (cre_dir(nullptr, destination) != 0)
+            return fail(lingo_get_string("job", "ERROR: Create import directory"));
+        return copy_job(source, place.capture_path, run, failure);
+    };
+    if (!in_place && !fetch())
+        return std::nullopt;
+    if (adopt(place))
+        return place;
+    if (!in_place)
+        abandon_job(place);
+    return std::nullopt;
+}

@@ -1,0 +1,126 @@
+#include "job/job_work.h"
+
+#include "base/core/format.h"
+#include "base/core/report.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+#include "common/ui_port.h"
+
+#include <atomic>
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/file.h>
+
+namespace {
+
+int fail(cstr text) {
+    ktl::ui_port.message(text, TVK_STATUS_ERROR);
+    return 1;
+}
+
+bool remove_folder(cstr path) {
+    return tvk_access(path, F_OK) != 0 || del_dir(path) == 0;
+}
+
+ktl::unique_fd try_lock(cstr folder) {
+    ktl::unique_fd fd(cre_dir(nullptr, folder) == 0 ? tvk_open(folder, O_RDONLY | O_DIRECTORY) : -1);
+    if (fd && ::flock(fd.get(), LOCK_EX | LOCK_NB) != 0)
+        fd.reset();
+    return fd;
+}
+
+// Afterwards `fresh` is gone or holds the old contents.
+bool swap_in(const std::string &fresh, const std::string &dst) {
+    if (tvk_access(dst, F_OK) != 0)
+        return tvk_rename(fresh, dst) == 0;
+    if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, dst.c_str(), RENAME_EXCHANGE) == 0)
+        return true;
+    if (errno != EINVAL && errno != ENOSYS)
+        return false;
+    // Network file systems cannot exchange: there the old folder steps aside for a moment.
+    std::string aside = fresh + ".old";
+    if (!remove_folder(aside) || tvk_rename(dst, aside) != 0)
+        return false;
+    bool swapped = tvk_rename(fresh, dst) == 0;
+    if (tvk_rename(aside, swapped ? fresh : dst) != 0)
+        ktl::report("replace_folder: ERROR rename >%s<\n", aside.c_str());
+    return swapped;
+}
+
+// The job file comes last: from then on others see the job.
+int complete(const ktl::job_place &place, cstr dir, cstr templ_id, const ktl::job_identifier &identify) {
+    if (ktl::store_definition(dir, place.capture_path, templ_id) != 0
+        || identify(place.job_id, gen_path({place.capture_path, "job", templ_id})) != 0)
+        return 1;
+    if (tvk_job_create_job_info_file(place.job_id, place.capture_path) != 0) {
+        ktl::report("job_create_cb:ERROR write *.job-info\n");
+        return 1;
+    }
+    if (tvk_job_write_ktl_job(place.capture_path, place.job_file) != 0) {
+        ktl::report("job_create_cb:ERROR write *.ktl-job >%s<\n", place.job_file.c_str());
+        return fail(lingo_get_string("job", "ERROR: write job file"));
+    }
+    return 0;
+}
+
+} // namespace
+
+ktl::work_folder::work_folder(kind wanted) {
+    static std::atomic<int> count = 0;
+    if (wanted == kind::shared)
+        lock_ = try_lock(KTL_ENV->path_tmp_job);
+    path_ = lock_ ? KTL_ENV->path_tmp_job
+                  : gen_path({KTL_ENV->path_tmp, format("job-%d-%d", int(::getpid()), ++count)});
+}
+
+ktl::work_folder::~work_folder() {
+    if (!lock_)
+        remove_folder(path_);
+}
+
+bool ktl::work_folder::clear() const {
+    return cre_dir(nullptr, path_) == 0 && del_dir_files(path_) == 0;
+}
+
+bool ktl::replace_folder(cstr src, cstr dst, const std::function<bool(cstr copy)> &adapt,
+                         const stop_flag *stop) {
+    // Hidden, so that it cannot be taken for a template, or be one.
+    std::string fresh =
+        gen_path({tvk_split_path(dst).value_or("."), '.' + tvk_split_file_part(dst).value_or("") + ".new"});
+    bool replaced = remove_folder(fresh) && cre_dir(nullptr, fresh) == 0 && copy_dir(src, fresh, 0, stop) == 0
+                    && (!adapt || adapt(fresh)) && swap_in(fresh, dst.str());
+    if (replaced)
+        sync_folder(dst);
+    remove_folder(fresh);
+    return replaced;
+}
+
+int ktl::store_definition(cstr dir, cstr capture_path, cstr templ_id) {
+    std::string job_dir = gen_path({capture_path, "job"});
+    if (capture_path.empty() || !is_template_id(templ_id) || cre_dir(nullptr, job_dir) != 0)
+        return fail(lingo_get_string("job", "ERROR: create capture job"));
+    if (!replace_folder(dir, gen_path({job_dir, templ_id})))
+        return fail(lingo_get_string("job", "ERROR: copy job templates to capture dir"));
+    if (ktl_cfg_set_active_template(capture_path, templ_id) != 0) {
+        report("job_create_cb:ERROR write ktl_job\n");
+        return fail(lingo_get_string("job", "ERROR: write job-dir-info file"));
+    }
+    return 0;
+}
+
+std::optional<ktl::job_place> ktl::create_job(cstr dir, cstr templ_id, cstr capture_root,
+                                              const job_identifier &identify) {
+    std::optional<job_place> place = reserve_job(capture_root);
+    if (!place) {
+        fail(lingo_get_string("job", "ERROR: create capture job"));
+    } else if (complete(*place, dir, templ_id, identify) != 0) {
+        abandon_job(*place);
+        place.reset();
+    }
+    return place;
+}

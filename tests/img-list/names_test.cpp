@@ -1,0 +1,104 @@
+#include "img-list/page_index.h"
+#include "img-list/page_names.h"
+#include "img-name/name.h"
+#include "test-pages/capture_folder.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+using namespace ktl::test;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct named_job {
+    named_job(const std::string &script, int pages) : job(script, "/dev/shm") {
+        store->on_change = [this](int place) { names.changed(place); };
+        for (int i = 0; i < pages; i++)
+            EXPECT_TRUE(store_page(*store, job.page("p")));
+    }
+
+    std::string all() {
+        EXPECT_TRUE(names.catch_up(store->count(), 1h));
+        std::string text;
+        for (int place = 1; place <= store->count(); place++)
+            text += (place > 1 ? ", " : "") + names.display_name(place);
+        return text;
+    }
+
+    void type(int place, const char *key, const ktl_cfg_value_t &value) {
+        const int typ = std::holds_alternative<std::string>(value) ? KTL_CFG_TYP_STRING : KTL_CFG_TYP_INT;
+        EXPECT_TRUE(
+            page_index_edit(job.capture, "t", store->entry(place).image.str(),
+                            [&](ktl_cfg_t &values) { ktl_cfg_id_set(&values.item, key, typ, value); }));
+        names.changed(place);
+    }
+
+    capture_folder job;
+    std::unique_ptr<img_store> store = img_store::open(job.capture);
+    page_names names{*store};
+};
+
+TEST(PageNames, FollowTheJob) {
+    named_job book(plain_script, 2);
+    EXPECT_EQ(book.all(), "page 1 of 2, page 2 of 2");
+    ASSERT_TRUE(book.store->set_text(1, "user_name", " Title"));
+    ASSERT_TRUE(store_page(*book.store, book.job.page("x")));
+    EXPECT_EQ(book.all(), "page 1 of 3 Title, page 2 of 3, page 3 of 3");
+    EXPECT_FALSE(file_exists(book.job.capture + "/cmd")); // no page index, no files for it
+}
+
+TEST(PageNames, AreIdsWhenTheScriptDoesNotServe) {
+    for (const char *script : {"function {{", "init { int other; }"})
+        EXPECT_EQ(named_job(script, 1).all(), "0000/0001");
+}
+
+TEST(PageNames, AMessageOfTheScriptIsNotedInTheList) {
+    named_job book(R"(function __func_generate_display_names__ {
+        if(image_pos == cnt_scan_front - 1) { __func_image_msg__("Limits", 1, "script", "last"); }
+    })",
+                   2);
+    book.all();
+    EXPECT_FALSE(book.store->entry(1).flag & IMG_FLAG_MESSAGE);
+    EXPECT_TRUE(book.store->entry(2).flag & IMG_FLAG_MESSAGE);
+}
+
+TEST(PageIndex, TypedValuesHoldUpToTheNextTypedOne) {
+    named_job book(chapter_script, 6);
+    EXPECT_EQ(book.all(), "A/1, A/2, A/3, A/4, A/5, A/6");
+    book.type(5, "t.persistent.chapter", "C");
+    book.type(2, "t.persistent.chapter", "B");
+    book.type(3, "t.local.skip", 10);
+    EXPECT_EQ(book.all(), "A/1, B/1, B/12, B/13, C/1, C/2");
+
+    ASSERT_TRUE(store_page(*book.store, book.job.page("x"), IMG_MODE_REPLACE, 5));
+    ASSERT_TRUE(store_page(*book.store, book.job.page("x"), IMG_MODE_INSERT, 3));
+    EXPECT_EQ(book.all(), "A/1, B/1, B/2, B/13, B/14, C/1, C/2");
+    ASSERT_TRUE(book.store->remove(2));
+    EXPECT_FALSE(book.names.catch_up(6, 0ms));
+    EXPECT_EQ(book.all(), "A/1, A/2, A/13, A/14, C/1, C/2");
+}
+
+TEST(PageIndex, AWalkOfTheListGivesTheSameAndWritesOnlyChanges) {
+    named_job book(chapter_script, 3);
+    book.names.catch_up(2, 1h);
+    struct stat before {
+    }, after{};
+    ASSERT_EQ(::stat(book.store->file(2, IMG_DATA_PAGE_INDEX).c_str(), &before), 0);
+
+    std::shared_ptr<name_t> script;
+    ASSERT_EQ(name_init_script(book.job.capture + "/job/t/num-script", "", book.job.capture, "t", script), 0);
+    std::unique_ptr<file_list_t> list = img_list_open(book.job.capture + "/file-list");
+    file_list_set_nth_func(*list, [&](file_list_t &walked, file_list_pos_t previous, file_list_pos_t slot) {
+        EXPECT_TRUE(img_mng_file_list_nth_func(walked, previous, slot, *script));
+    });
+    file_list_calc_nth(*list);
+    for (int place : {3, 1}) {
+        page_indexe_read_result(*script, "t", book.store->entry(place).image.str());
+        EXPECT_EQ(name_sym_get_int(*script, "number"), place);
+    }
+    ASSERT_EQ(::stat(book.store->file(2, IMG_DATA_PAGE_INDEX).c_str(), &after), 0);
+    EXPECT_EQ(after.st_ino, before.st_ino);
+}
+
+} // namespace

@@ -1,0 +1,160 @@
+#include "image/tvk_img_check.h"
+#include "img-list/page_info.h"
+#include "img-list/page_work.h"
+#include "img-name/image_info.h"
+#include "test-images/images.h"
+#include "test-pages/capture_folder.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+using namespace ktl::test;
+
+namespace {
+
+class PageWork : public testing::Test {
+protected:
+    int add(const prepared_pages &prepared, int mode = IMG_MODE_APPEND, int place = 0) {
+        EXPECT_EQ(prepared.error, "");
+        return store->add(mode, place, prepared.pages, img_store::origin::import);
+    }
+    std::pair<int, int> size_of(int place, int typ) {
+        int width = 0, height = 0;
+        EXPECT_NE(tvk_img_check_get_wh(store->file(place, typ), width, height), 0);
+        return {width, height};
+    }
+    int info(int place, const char *key) {
+        return ktl_cfg_id_get_int(&ktl_cfg_open_read(store->file(place, IMG_DATA_INFO))->item, key, -1);
+    }
+    // Of an uncompressed colour TIFF.
+    rgb pixel(int place, int x, int y) {
+        tiff_ptr tiff(tvk_TIFFOpen(store->file(place, IMG_DATA_IMAGE), "r"));
+        std::vector<unsigned char> row(std::size_t(TIFFScanlineSize(tiff.get())));
+        EXPECT_EQ(TIFFReadScanline(tiff.get(), row.data(), unsigned(y)), 1);
+        return {row.at(3 * x), row.at(3 * x + 1), row.at(3 * x + 2)};
+    }
+    bool left_nothing() const { return std::filesystem::is_empty(job.capture + "/tmp/work"); }
+
+    capture_folder job;
+    std::unique_ptr<img_store> store = img_store::open(job.capture);
+    const std::string source = job.folder / "@scan[1]%d:x"; // all of it means something to the library
+    ktl::stop_flag stop;
+};
+
+TEST_F(PageWork, ImportsFilesAsTheyAre) {
+    const struct {
+        void (*write)(const std::string &, const sample_image &);
+        sample_image image;
+        const char *format;
+        int dpi, colormode;
+    } cases[] = {{write_jpeg, {.width = 2400, .height = 2100, .dpi = 400}, "jpg", 400, 1},
+                 {write_jpeg, {.bits = 8, .dpi = 0}, "jpg", 300, 0},
+                 {write_tiff, {.bits = 1, .dpi = 600, .compression = 4}, "tif", 600, 2},
+                 {write_png, {.bits = 8, .palette = true, .dpi = 200}, "png", 200, 6},
+                 {write_bmp, {.dpi = 150}, "bmp", 150, 1},
+                 {write_pnm, {.bits = 8}, "pgm", 300, 0}};
+    for (const auto &c : cases) {
+        c.write(source, c.image);
+        const int place = add(prepare_import(job.capture, source, stop));
+        ASSERT_GT(place, 0) << c.format;
+        EXPECT_TRUE(read_file(store->file(place, IMG_DATA_IMAGE)) == read_file(source));
+        EXPECT_EQ(store->entry(place).format, tvk_read_img_format(source));
+        EXPECT_EQ(page_info_get(store->file(place, IMG_DATA_INFO), "format"),
+                  tvk_get_img_ext(store->entry(place).format));
+        EXPECT_EQ(info(place, "image_width"), c.image.width);
+        EXPECT_EQ(info(place, "image_ppi"), c.dpi) << c.format;
+        EXPECT_EQ(info(place, "pdf_colormode"), c.colormode) << c.format;
+        EXPECT_EQ(size_of(place, IMG_DATA_PREVIEW).first, std::min(c.image.width, 1000));
+    }
+    EXPECT_EQ(store->head().counters[CNT_IMAGE_IMPORTED], 6);
+    EXPECT_TRUE(left_nothing());
+}
+
+TEST_F(PageWork, ReportsWhatCannotBeImported) {
+    std::vector<std::string> files = {"", "%PDF-1.4\n", "P6\n99999999 99999999\n255\nabc"};
+    for (auto write : {write_jpeg, write_tiff, write_png, write_bmp, write_pnm}) {
+        write(source, {.width = 300, .height = 300});
+        files.push_back(read_file(source).substr(0, std::filesystem::file_size(source) * 2 / 3));
+    }
+    for (const std::string &bytes : files) {
+        write_file(source, bytes);
+        EXPECT_NE(prepare_import(job.capture, source, stop).error, "")
+            << testing::PrintToString(bytes.substr(0, 4));
+    }
+    EXPECT_TRUE(left_nothing());
+}
+
+TEST_F(PageWork, DoesNotPassOverTheFurtherPagesOfATiff) {
+    write_tiff(source, {.width = 300});
+    write_tiff(source, {.width = 30, .append = true}); // a thumbnail
+    EXPECT_EQ(prepare_import(job.capture, source, stop).error, "");
+    write_tiff(source, {.width = 290, .append = true});
+    EXPECT_EQ(prepare_import(job.capture, source, stop).error, "The file holds more than one page");
+}
+
+TEST_F(PageWork, SplitsAndTurnsWithoutLoss) {
+    const sample_image image{.width = 120, .height = 80, .dpi = 400};
+    write_png(source, image);
+    ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
+    const std::vector<tool_area_t> halves = {{.w = 50, .h = 80},
+                                             {.x = 50, .y = 10, .w = 500, .h = 40, .name = "\"right\""}};
+    ASSERT_EQ(add(prepare_rescan(job.capture, store->entry(1), halves, 90, stop), IMG_MODE_VIRTUAL_RESCAN, 1),
+              2);
+
+    EXPECT_EQ(size_of(1, IMG_DATA_IMAGE), std::pair(80, 50));
+    EXPECT_EQ(size_of(2, IMG_DATA_PREVIEW), std::pair(40, 70));
+    EXPECT_EQ(pixel(2, 39, 0), sample_pixel(image, 50, 10));
+    EXPECT_EQ(pixel(2, 0, 69), sample_pixel(image, 119, 49));
+    EXPECT_EQ(info(2, "image_height"), 70);
+    EXPECT_EQ(info(2, "image_dpi"), 400);
+    EXPECT_EQ(image_info_read(store->file(2, IMG_DATA_INFO))->masking_name, "\"right\"");
+    for (int place : {1, 2}) { // finalize writes both as the original was
+        EXPECT_TRUE(store->entry(place).flag & IMG_FLAG_VIRTUAL_RESCAN);
+        EXPECT_EQ(page_info_get(store->file(place, IMG_DATA_INFO) + "-00", "format"), "png");
+    }
+    ASSERT_TRUE(store->undo_rescan(1, false));
+    EXPECT_TRUE(read_file(store->file(1, IMG_DATA_IMAGE)) == read_file(source));
+    EXPECT_EQ(store->entry(1).format, IMG_TYPE_PNG);
+}
+
+TEST_F(PageWork, ASlightTurnGivesWhiteCorners) {
+    write_png(source, {.width = 120, .height = 80});
+    ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
+    ASSERT_EQ(add(prepare_rescan(job.capture, store->entry(1), {}, 10, stop), IMG_MODE_VIRTUAL_RESCAN, 1), 1);
+    EXPECT_GT(size_of(1, IMG_DATA_IMAGE).second, 95);
+    EXPECT_EQ(pixel(1, 1, 1), (rgb{255, 255, 255}));
+}
+
+TEST_F(PageWork, ANameTypedWhileThePageIsTurnedStays) {
+    write_png(source);
+    ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
+    const prepared_pages turned = prepare_rescan(job.capture, store->entry(1), {}, 90, stop);
+    ASSERT_TRUE(store->set_text(1, "user_name", "Map"));
+    ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, turned.pages, img_store::origin::copy), 1);
+    EXPECT_EQ(store->entry(1).dst.str(), "Map");
+}
+
+TEST_F(PageWork, ARescanThatFailsSaysSo) {
+    write_png(source, {.width = 120, .height = 80});
+    ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
+    EXPECT_NE(prepare_rescan(job.capture, store->entry(1), {{.x = 120, .w = 5, .h = 5}}, 0, stop).error, "");
+    std::string error;
+    {
+        full_disk disk(10'000);
+        error = prepare_rescan(job.capture, store->entry(1), {}, 180, stop).error;
+    }
+    EXPECT_NE(error, "");
+    EXPECT_TRUE(left_nothing());
+}
+
+TEST_F(PageWork, DuplicatesPagesAndPlaceholders) {
+    ASSERT_TRUE(store_page(*store, job.page("a")) && store_page(*store, {{.typ = IMG_DATA_PLACEHOLDER}}));
+    for (int place : {2, 1})
+        ASSERT_EQ(add(prepare_duplicate(job.capture, store->entry(place)), IMG_MODE_INSERT, place + 1),
+                  place + 1);
+    ASSERT_TRUE(store->remove(1));
+    EXPECT_EQ(words_of(*store), "a _ _");
+    EXPECT_EQ(read_file(store->file(1, IMG_DATA_PREVIEW)), "a");
+}
+
+} // namespace
