@@ -1,0 +1,563 @@
+#include "finalize/create.h"
+
+#include "base/core/format.h"
+#include "base/files/atomic_file.h"
+#include "base/files/copy.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/text/lex_text.h"
+#include "base/text/tvk_text.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/ktl_env.h"
+#include "common/ktl_home.h"
+#include "finalize/command_file.h"
+#include "finalize/selection.h"
+#include "finalize/ticket.h"
+#include "finalize/trace_log.h"
+#include "image/tvk_img_check.h"
+#include "img-list/page_index.h"
+#include "img-name/image_info.h"
+#include "img-name/img_msg.h"
+#include "img-name/page_path.h"
+
+#include <fcntl.h>
+#include <filesystem>
+#include <unordered_set>
+
+namespace ktl::finalize {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// One line of a command file.
+std::string statement(const char *keyword, std::initializer_list<cstr> texts = {}) {
+    std::string line = keyword;
+    for (cstr text : texts)
+        line.append(" \"").append(lex_esc_str(text)).append("\"");
+    return line + '\n';
+}
+
+std::string head_entry(const char *keyword, cstr text) {
+    return "  " + statement(keyword, {text});
+}
+
+// The builder puts nothing after the word, so a file that was cut short does not end with it.
+bool is_complete(cstr command_file) {
+    unique_fd file(tvk_open(command_file, O_RDONLY));
+    char end[3];
+    return file && ::lseek(file.get(), -3, SEEK_END) >= 0 && read_all(file.get(), end, 3) == 3
+           && std::string_view(end, 3) == "eof";
+}
+
+// With links and ".." followed, and a final "/": one folder lies in another when it begins with it.
+std::string real_folder(cstr path) {
+    std::error_code error;
+    fs::path real = fs::weakly_canonical(fs::absolute(tvk_path_to_unix(path), error), error);
+    return ((error ? fs::path(path.str()) : real) / "").string();
+}
+
+class builder {
+public:
+    builder(cstr jobid, ktl_cfg_t &marker, const finalize_stop_test_t &stop_test)
+        : marker_(marker),
+          ticket_(finalize_read_ticket(marker)),
+          capture_(ticket_.capture_path),
+          jobid_(jobid.str()),
+          stop_test_(stop_test) {}
+    int build();
+
+private:
+    void check_ticket();
+    void build_deletion();
+    void build_outputs();
+    void load_script();
+    void write_head();
+    void check_destination();
+    void write_pages();
+    void write_page(img_list_page_t page, int pos);
+    void describe_page(const img_list_entry_t &entry);
+    void write_image(const img_list_page_t &page, int pos);
+    std::string text_file_statement(const name_page_t &page);
+    void check_outputs();
+    std::string removal_list() const;
+    void write_deletion(bool has_list);
+    void install(const std::string &head);
+
+    void put(const std::string &text) { std::fputs(text.c_str(), body_.get()); }
+    bool run(const char *title, cstr function);
+    bool uses_special(const img_list_entry_t &entry) const {
+        return entry.flag & IMG_FLAG_SPECIAL && !ignore_special_;
+    }
+    std::string in_capture(cstr name) const { return gen_path({capture_, name}); }
+    std::string job_tmp_path() const { return gen_path({KTL_ENV->path_tmp, jobid_}); }
+    std::string removal_list_path() const { return in_capture("log/finalize-rem.job-pre"); }
+
+    ktl_cfg_t &marker_;
+    const finalize_ticket_t ticket_;
+    const std::string capture_, jobid_;
+    const finalize_stop_test_t &stop_test_;
+    job_log log_;
+    std::string head_;
+    unique_file body_; // the script writes to it too
+
+    std::string active_template_, job_files_path_;
+    selection_t selection_;
+    job_script script_;
+    std::optional<trace_log> trace_;
+    std::string image_path_, text_path_;
+    bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false;
+    int images_left_ = 0, images_processed_ = 0;
+};
+
+int builder::build() {
+    if (ticket_.jobid.empty())
+        return FINALIZE_ERR_READ_TICKET;
+    if (capture_.empty())
+        return FINALIZE_ERR_NO_CAPTURE_PATH;
+    if (real_folder(capture_) == "/")
+        return FINALIZE_ERR_CAPTURE_PATH;
+    if (cre_dir(nullptr, job_tmp_path()) != 0 || !log_.open(capture_, "create.log", TVK_LOG_TIME))
+        return FINALIZE_ERR_OPEN_LOG;
+    std::string command_file = command_file_path(capture_), body_file = in_capture("finalize-cmd.job-tmp");
+    int result = FINALIZE_OK;
+    try {
+        check_ticket();
+        if (!ticket_.output_complete && is_complete(command_file)) {
+            log_.line("finalize job file check OK");
+            log_.line("Ready");
+            return FINALIZE_OK;
+        }
+        const std::unique_ptr<tvk_lock_t> lock = lock_job(capture_, log_);
+        if (!ticket_.output_complete && tvk_access(command_file, F_OK) == 0)
+            log_.line("finalize job file check FAILED");
+        tvk_unlink(command_file);
+        // It would make the new file skip statements.
+        if (tvk_unlink(position_file_path(capture_)) != 0)
+            log_.fail(FINALIZE_ERR_OPEN_POS, "ERROR: Unable to remove the pos file");
+        body_.reset(tvk_fopen(body_file, "w+b"));
+        if (!body_)
+            log_.fail(FINALIZE_ERR_OPEN_BODY, "ERROR((12): Unable to open ->%s<-", body_file.c_str());
+        if (ticket_.delete_job == FINALIZE_ONLY_DELETE || ticket_.output_complete)
+            build_deletion();
+        else
+            build_outputs();
+        log_.line("Ready");
+    } catch (const failure &failed) {
+        result = failed.code;
+        tvk_unlink(command_file);
+        log_.line("finalize_create_job_exit: Job stopped");
+    }
+    tvk_unlink(body_file);
+    log_.line("Exit code %d", result);
+    return result;
+}
+
+void builder::check_ticket() {
+    const std::pair<const char *, int> required[] = {{"FinalizeJob.KtlJobFile", 46},
+                                                     {"FinalizeJob.DeleteJob", 6},
+                                                     {"FinalizeJob.FinalizeUser", 7},
+                                                     {"FinalizeJob.KtlFinalizeUser", 8}};
+    for (auto [key, error] : required)
+        if (!ktl_cfg_search_item(&marker_.item, key))
+            log_.fail(FINALIZE_ERR_READ_TICKET, "ERROR(%d):  Read finalize job file", error);
+}
+
+// Also for a job whose deletion was interrupted: it has nothing left to make its outputs from.
+void builder::build_deletion() {
+    write_deletion(false);
+    install("/* !!!!!! WARNING !!!!!! do not edit */\nfinalize_job_file_version 1\nhead {\n  delete_only\n"
+            + head_entry("capture_path", capture_) + head_entry("image_path", capture_)
+            + head_entry("ktl_tmp_dir", KTL_ENV->path_tmp) + "}\n");
+    log_.line("Exit delete only");
+}
+
+void builder::build_outputs() {
+    std::optional<std::string> active_template = ktl_cfg_get_active_template(capture_);
+    if (!active_template)
+        log_.line("finalize_create_job_file: Warning: no active template");
+    active_template_ = active_template.value_or("default");
+    job_files_path_ = ktl_cfg_gen_job_files_path(capture_).value_or("");
+    if (job_files_path_.empty())
+        log_.fail(FINALIZE_ERR_JOB_FILES_PATH, "ERROR(5):  Create job files path");
+    selection_ = select_pages(capture_, ticket_.selection, log_);
+    for (const std::string &missing :
+         file_list_check_files_presence(*selection_.list, capture_, IMG_FLAG_IMAGE | IMG_FLAG_PREVIEW))
+        log_.line("%s", missing.c_str());
+    load_script();
+    if (ticket_.delete_job == FINALIZE_THEN_DELETE && !script_.has_formats())
+        log_.fail(FINALIZE_ERR_NO_OUTPUT, "ERROR: No output format is switched on, the job is not deleted");
+    write_head();
+
+    put(statement("start", {selection_list_name}));
+    if (ticket_.del_dst_dir)
+        put(statement("delete_dst_dir", {image_path_}) + statement("create_dir", {image_path_}));
+    if (!selection_.pages.empty())
+        write_pages();
+    if (script_->lost_data_file) // the tools would go on without the metadata
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write the metadata of a page");
+    if (script_->msg_count)
+        log_.fail(FINALIZE_ERR_LIMIT_CHECK, "ERROR(41): Limit check failed");
+    if (auto add_ons = trace_ ? ktl_cfg_open_read(gen_path({job_files_path_, "add-ons-list"})) : nullptr)
+        if (std::string name = ktl_cfg_id_get_str(&add_ons->item, "TestAddOnsList.AddOnDir", "");
+            !name.empty())
+            put(statement("copy_dir", {gen_path({KTL_ENV->path_add_ons, name}), trace_->folder()}));
+    check_outputs();
+    if (ticket_.delete_job == FINALIZE_THEN_DELETE)
+        write_deletion(true);
+    else
+        put(statement("finish", {selection_.list->list}));
+
+    if (ticket_.delete_previous && tvk_access(removal_list_path(), F_OK) == 0) {
+        std::optional<std::string> previous = tvk_read_file_to_mem(removal_list_path());
+        if (!previous)
+            log_.fail(FINALIZE_ERR_OPEN_REMOVAL_LIST, "ERROR((12): Unable to open ->%s<-",
+                      removal_list_path().c_str());
+        head_ += *previous;
+    }
+    install(head_);
+    if (tvk_copy_mem_to_file(removal_list(), removal_list_path(), 0) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path().c_str());
+}
+
+bool builder::run(const char *title, cstr function) {
+    log_.line("Execute function: %s", title);
+    return script_.has(function) && script_.run(function, 0, int(selection_.pages.size()));
+}
+
+void builder::load_script() {
+    std::optional<std::string> chosen = ktl_gen_num_script_path(capture_);
+    log_.line("%s", chosen ? "use user selected num_script" : "use head num_script");
+    std::string file = chosen.value_or(gen_path({capture_, "script", selection_.head.script.str()}));
+    auto print = [this](const std::string &text) { tvk_log_print(log_.get(), "%s", text.c_str()); };
+    if (!script_.load(file, selection_.head.job.str(), capture_, active_template_, print))
+        log_.fail(FINALIZE_ERR_NUM_SCRIPT, "ERROR(18): Unable to init numbering script >%s<", file.c_str());
+
+    img_mng_set_scan_counter_vars(selection_.head, *script_);
+    script_->finalize_active = 1;
+    script_->log = log_.get();
+    trace_.emplace(script_, log_, selection_.images);
+    script_.set("__finalize__", 1);
+    script_.set("__var_finalize_cmd_fp__", body_.get());
+    script_.set("images", int(selection_.pages.size()));
+    // Without it the files would get default names, in a default folder.
+    if (std::string index = gen_path({job_files_path_, "job-index"});
+        name_get_job_indexe(*script_, index) != 0)
+        log_.fail(FINALIZE_ERR_JOB_FILE, "ERROR: Unable to read ->%s<-", index.c_str());
+    name_get_job_indexe(*script_, in_capture("job/job-info"));
+    script_.set("finalize_user", ticket_.user);
+    script_.set("ktl_finalize_user", ticket_.ktl_user);
+    ignore_special_ = script_.number("__finalize_ignore_special__");
+    run("init script", "init_script");
+    script_.set("finalize_flags", ticket_.flags);
+    run("init finalize", "init_finalize");
+    if (!script_.number("__var_trace_log_on__"))
+        trace_.reset();
+    has_text_files_ = script_.number("__var_text_file_on__") && script_.has("__func_text_file__");
+    log_.line("trace_log %d, text_file %d", trace_.has_value(), has_text_files_);
+}
+
+void builder::write_head() {
+    head_ = "finalize_job_file_version 1\nhead {\n" + head_entry("job_name", selection_.head.job.str())
+            + head_entry("capture_path", capture_) + format("  images %d\n", selection_.images_scanned);
+    if (std::optional<int> programs = name_sym_get_int(*script_, "__var_active_finalize_programs__"))
+        head_ += format("  active_finalize_programs %d\n", *programs);
+
+    if (!run("image path", "__func_image_path__"))
+        log_.fail(FINALIZE_ERR_NO_IMAGE_PATH, "ERROR(22): No image path");
+    image_path_ = script_.text("image_path");
+    if (image_path_.empty())
+        log_.fail(FINALIZE_ERR_NO_IMAGE_PATH, "ERROR(23): No finalize path");
+    head_ += head_entry("image_path", image_path_);
+    log_.line("Image path: >%s<", image_path_.c_str());
+    if (trace_) {
+        trace_->name_file(image_path_);
+        head_ += head_entry("index_file", trace_->file());
+    }
+    ktl_cfg_id_set_str(&marker_.item, FINALIZE_KEY_IMAGE_PATH, image_path_);
+    if (ktl_cfg_write(&marker_) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Write finalize job file");
+
+    text_path_ = image_path_;
+    if (!run("text file path", "__func_text_path__")) {
+        log_.line("WARNING: No text file path");
+    } else if (std::string path = script_.text("__var_text_path__"); !path.empty()) {
+        text_path_ = path;
+        head_ += head_entry("text_path", path);
+    }
+    check_destination();
+
+    std::string tmp_dir = in_capture("tmp"), status_file = in_capture("tmp/multi-page.stat");
+    head_ += head_entry("tmp_dir", tmp_dir) + head_entry("multi_page_status_file", status_file)
+             + head_entry("ktl_tmp_dir", KTL_ENV->path_tmp);
+    script_.set("__var_capture_tmp_dir__", tmp_dir);
+    script_.set("multi_page_status_file", status_file);
+    script_.set("capture_path", capture_);
+    script_.set("capture_path_tmp", job_tmp_path());
+
+    std::string settings_file = gen_path({job_files_path_, "ktl-finalize"});
+    std::shared_ptr<ktl_cfg_t> settings = ktl_cfg_open_read(settings_file);
+    if (!settings || settings->error)
+        log_.fail(FINALIZE_ERR_OPEN_SETTINGS, "ERROR(10): Unable to open ->%s<-", settings_file.c_str());
+    std::string batch_file = ktl_cfg_id_get_str(&settings->item, "Finalize.FinalizeBatch", "");
+    has_batch_ = !batch_file.empty();
+    if (has_batch_)
+        head_ += head_entry("batch_file", batch_file);
+    head_ += "}\n";
+}
+
+// The destination may be emptied and the capture folder deleted: neither must take the other with it.
+void builder::check_destination() {
+    log_.line("Capture path >%s<", capture_.c_str());
+    log_.line("Finalize path >%s<", image_path_.c_str());
+    std::string destination = real_folder(image_path_), capture = real_folder(capture_);
+    if (finalize_check_finalize_path(image_path_) != 0 || destination.starts_with(capture)
+        || capture.starts_with(destination))
+        log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", image_path_.c_str());
+}
+
+void builder::write_pages() {
+    if (trace_)
+        trace_->start();
+    // Without these a PDF would be missing or its call cut short, and nothing else would tell.
+    auto run_multi_page = [this](const char *title, cstr function) {
+        if (!run(title, function) && script_.has(function))
+            log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute %s", function.c_str());
+    };
+    script_.set("page_number", 0);
+    script_.set("file_id", "multi-page");
+    run_multi_page("generate multi page names", "__func_generate_multi_page_names__");
+    bool indexed = true;
+    file_list_set_nth_func(*selection_.list,
+                           [&](file_list_t &list, file_list_pos_t previous, file_list_pos_t slot) {
+                               indexed &= img_mng_file_list_nth_func(list, previous, slot, *script_);
+                           });
+    file_list_clr_nth(*selection_.list);
+    file_list_calc_nth(*selection_.list);
+    file_list_set_nth_func(*selection_.list, {});
+    if (!indexed) // the pages would be named by stale values
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write the page index");
+
+    put("multi\n");
+    images_left_ = int(std::ranges::count_if(
+        selection_.pages, [](const img_list_page_t &page) { return page.entry.flag & IMG_FLAG_IMAGE; }));
+    for (int pos = 0; const img_list_page_t &page : selection_.pages) {
+        write_page(page, pos++);
+        if (stop_test_ && stop_test_(selection_.images_scanned, pos))
+            log_.fail(FINALIZE_STOPPED, "INFO: Stop pressed");
+    }
+    put(statement("srcid", {"null"}));
+    if (trace_)
+        trace_->end();
+
+    script_.set("page_number", 1000000000);
+    name_multi_page_list_sort(script_->multi_page_list);
+    run_multi_page("generate multi page prefixe", "__func_generate_multi_page_prefixe__");
+    run_multi_page("generate multi page postfixe", "__func_generate_multi_page_postfixe__");
+    put("single\n");
+    name_multi_page_list_print(body_.get(), script_->multi_page_list);
+    if (pdftk_mpage_print(script_->pdftk_mpage, body_.get()) != 0)
+        log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<",
+                  script_->pdftk_mpage.dst.c_str());
+}
+
+void builder::write_page(img_list_page_t page, int pos) {
+    img_list_entry_t &entry = page.entry;
+    put(statement("srcid", {entry.image.str()}));
+    script_->new_msg = 0;
+    describe_page(entry);
+    if (entry.flag & IMG_FLAG_IMAGE) {
+        write_image(page, pos);
+    } else if (!(entry.flag & IMG_FLAG_PLACEHOLDER)) {
+        log_.line("finalize_job_process_list: ERROR(37): missing src image >%s<", entry.image.str().c_str());
+        log_.fail(FINALIZE_ERR_MISSING_IMAGE,
+                  "finalize_job_process_list: ERROR(39): missing src image. Position in job near %d",
+                  pos + 1);
+    }
+    if (script_->new_msg && !(entry.flag & IMG_FLAG_MESSAGE)
+        && img_msg_present(capture_, entry.image.str())) {
+        entry.flag |= IMG_FLAG_MESSAGE;
+        file_list_begin(*selection_.list);
+        if (!img_list_set_entry(*selection_.list, page.slot, entry)
+            || file_list_commit(*selection_.list) != 0)
+            log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", selection_.list->list.c_str());
+    }
+}
+
+// Gives the script all that is known of a page.
+void builder::describe_page(const img_list_entry_t &entry) {
+    const std::string id = entry.image.str();
+    name_set_image_src(*script_, id);
+    if (name_get_image_info(*script_, id, jobid_) != 0)
+        log_.fail(FINALIZE_ERR_READ_INFO, "ERROR(30): Unable to read info file >%s<", id.c_str());
+    script_.set("file_id", id);
+    page_indexe_read_result(*script_, active_template_, id);
+    script_.set("usr_msg_history", tvk_usr_msg_read_history(capture_, id).value_or("no-img-msg-available"));
+    script_.set("xml_usr_msg_history",
+                tvk_usr_msg_read_history_xml(capture_, id).value_or("  <usr_msg_history></usr_msg_history>"));
+
+    auto path = [&](page_file kind) { return page_path(capture_, kind, id); };
+    auto extension = [&](page_file kind) { // a placeholder has no files, and a page need not have a preview
+        return tvk_get_img_ext(tvk_access(path(kind), F_OK) == 0 ? tvk_read_img_format(path(kind)) : -1);
+    };
+    script_.set("image_src", path(uses_special(entry) ? page_file::special : page_file::image));
+    script_.set("image_src_org", path(page_file::image));
+    script_.set("preview_src", path(page_file::preview));
+    script_.set("thumbnail_src", path(page_file::thumbnail));
+    script_.set("info_src", path(page_file::info));
+    script_.set("image_ext", tvk_get_img_ext(entry.format));
+    script_.set("image_ext_org", extension(page_file::image));
+    script_.set("preview_ext", extension(page_file::preview));
+    script_.set("__vr_tmp_path__", gen_path({job_tmp_path(), "recover", id}));
+    script_.set("__vr_recover__", int((entry.flag & IMG_FLAG_VIRTUAL_RESCAN) != 0));
+    if (!(entry.flag & IMG_FLAG_VIRTUAL_RESCAN))
+        return;
+
+    std::optional<rescan_recovery_t> recovery = rescan_recovery(
+        entry.image_version ? page_version_path(capture_, page_file::info, id, 0) : path(page_file::info));
+    // Also when there are none: those of another page must not stay. The converter would take "%d" or "%o" in
+    // a title for the place of a number.
+    script_.set("__vr_recover_options__",
+                "-define filename:literal=true " + (recovery ? recovery->options : ""));
+    if (!recovery)
+        return log_.line("finalize_create_vr_recover_options: ERROR, read info file");
+    if (!recovery->options.empty())
+        log_.line("sym_vr_recover_options >%s<", recovery->options.c_str());
+    for (const char *variable : {"image_ext", "image_ext_org", "preview_ext"})
+        script_.set(variable, recovery->extension);
+}
+
+void builder::write_image(const img_list_page_t &page, int pos) {
+    const img_list_entry_t &entry = page.entry;
+    const name_page_t about{.pos = pos,
+                            .split_page = entry.split_page,
+                            .split_count = entry.split_count,
+                            .split_group = entry.split_group,
+                            .dst = entry.dst.str(),
+                            .scan_time = int(entry.scan_time),
+                            .images = int(selection_.pages.size()),
+                            .version = selection_.list->head.head_version};
+    const std::string position = format("position %d\n", images_processed_++);
+    put(position);
+    std::string name;
+    log_.line("Execute function: generate_finalize_cmds");
+    if (!script_.run("__func_generate_finalize_cmds__", about, &name))
+        log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute generate_finalize_cmds");
+    images_left_--;
+    if (trace_)
+        trace_->add_page(pos, images_left_ == 0);
+    std::string text_file = has_text_files_ ? text_file_statement(about) : "";
+    if (has_batch_) {
+        const img_list_head_t &head = selection_.head;
+        std::string call = statement(
+            "finalize_batch", {uses_special(entry) ? head.special_dir.str() : head.image_dir.str(), name});
+        put(call.insert(call.size() - 1, format(" %d", page.slot)));
+    }
+    put(position + text_file);
+}
+
+// Empty when the page has no text file.
+std::string builder::text_file_statement(const name_page_t &page) {
+    log_.line("Execute function: text file");
+    std::string name = script_.run("__func_text_file__", page) ? script_.text("__var_text_file__") : "";
+    if (name.empty())
+        return "";
+    std::string path = gen_path({text_path_, name});
+    if (name.size() + image_path_.size() > 1023)
+        log_.fail(FINALIZE_ERR_TEXT_NAME_LENGTH, "ERROR(35): Finalize + Image name to long >%s<>%s<",
+                  image_path_.c_str(), name.c_str());
+    if (!tvk_is_path_valid(path))
+        log_.fail(FINALIZE_ERR_TEXT_NAME, "ERROR(36): Invalid text filename >%s<", path.c_str());
+    script_->file_check_list.push_back(path);
+
+    log_.line("Execute function: text entry");
+    std::string text = script_.run("__func_text_entry__", page) ? script_.text("__var_text_entry__")
+                                                                : "Missing text entry in numbering script.";
+    std::string lines;
+    for (std::size_t start = 0, end; start < text.size(); start = end) {
+        end = std::min(text.find('\n', start), text.size() - 1) + 1;
+        lines += statement(" ", {text.substr(start, end - start)});
+    }
+    return lines.empty() ? "" : statement("text_file", {path}) + lines;
+}
+
+void builder::check_outputs() {
+    const std::string capture = real_folder(capture_);
+    std::string checked_folder;
+    std::unordered_set<std::string> names;
+    bool clash = false;
+    for (const std::string &file : script_->file_check_list) {
+        // The script prints names as they are into quoted texts, where a backslash begins an escape.
+        std::string folder = tvk_split_path(file).value_or(".");
+        if (!name_path_fits_command(file) || file.find('\\') != file.npos
+            || (folder != checked_folder && real_folder(folder).starts_with(capture)))
+            log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", file.c_str());
+        checked_folder = folder;
+        if (!names.insert(fs::path(file).lexically_normal()).second) {
+            log_.line("ERROR(44): Dublicate filename: >%s<>%s<", file.c_str(), file.c_str());
+            clash = true;
+        }
+    }
+    if (clash)
+        log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR(42): Doublette found");
+    for (const std::string &file : script_->file_check_list)
+        if (ticket_.merge && tvk_access(file, F_OK) == 0) {
+            log_.line("ERROR(45): File >%s< exist", file.c_str());
+            clash = true;
+        }
+    if (clash)
+        throw failure{FINALIZE_ERR_DOUBLE_NAME};
+}
+
+// The statements that delete what this run makes.
+std::string builder::removal_list() const {
+    if (script_->file_check_list.empty())
+        return "";
+    std::string list = "\n";
+    for (const std::string &file : script_->file_check_list)
+        list += statement("delete_file", {file});
+    return list + '\n' + statement("delete_empty_dir", {image_path_})
+           + statement("delete_empty_dir", {text_path_}) + '\n';
+}
+
+void builder::write_deletion(bool has_list) {
+    if (has_list)
+        put("abort_lock\n");
+    for (cstr folder : {"previews", "thumbnails", "info", "cmd", "tmp", "script", "images", "special"})
+        put(statement("delete_dir", {in_capture(folder)}));
+    if (has_list)
+        put(statement("finish", {selection_.list->list}));
+    put("move_log_files_tmp\n" + statement("delete_dir", {in_capture("log")})
+        + statement("delete_dir", {capture_}));
+    for (const char *extension : {"ktl-job", "skv-ktl-job"}) // the second is that of older versions
+        put(statement("delete_file",
+                      {tvk_del_cmp_file_ext(ticket_.ktl_job_file, extension) + '.' + extension}));
+    put(ticket_.delete_job == FINALIZE_ONLY_DELETE ? "deleted\n" : "finalized_deleted\n");
+}
+
+// The command file appears whole and on disk, or not at all.
+void builder::install(const std::string &head) {
+    std::string path = command_file_path(capture_);
+    atomic_file file(path);
+    if (!file.stream())
+        log_.fail(FINALIZE_ERR_OPEN_CMD_FILE, "ERROR((12.4): Unable to open ->%s<-", path.c_str());
+    put("eof");
+    std::FILE *body = body_.get();
+    if (std::fflush(body) != 0 || std::ferror(body) || !write_all(file.fd(), head)
+        || !copy_fd_range(::fileno(body), 0, ::ftello(body), file.fd()) || file.commit())
+        log_.fail(FINALIZE_ERR_WRITE, "tvk_copy_file: ERROR, write dst file");
+}
+
+} // namespace
+
+} // namespace ktl::finalize
+
+int finalize_create_job_file(cstr jobid, const finalize_stop_test_t &stop_test) {
+    if (jobid.empty())
+        return FINALIZE_ERR_NO_JOBID;
+    std::shared_ptr<ktl_cfg_t> marker = ktl_cfg_open(finalize_marker_path(jobid, finalize_marker::job), 255);
+    if (!marker || marker->error)
+        return FINALIZE_ERR_OPEN_TICKET;
+    return ktl::finalize::builder(jobid, *marker, stop_test).build();
+}

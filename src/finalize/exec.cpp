@@ -1,0 +1,328 @@
+#include "finalize/exec.h"
+
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+#include "finalize/run.h"
+#include "finalize/selection.h"
+#include "finalize/ticket.h"
+
+#include <fcntl.h>
+
+finalize_prop_t finalize_prop;
+
+namespace ktl::finalize {
+
+namespace {
+
+// Seconds after which the system has put a write on the disk by itself, with room to spare.
+constexpr std::time_t write_back_time = 120;
+
+std::time_t boot_time() {
+    timespec up{};
+    ::clock_gettime(CLOCK_BOOTTIME, &up);
+    return std::time(nullptr) - up.tv_sec;
+}
+
+} // namespace
+
+run::run(cstr jobid, cstr capture_path, const finalize_stop_test_t &stop_test, const stop_flag *interrupt)
+    : jobid_(jobid.str()),
+      capture_path_(capture_path.str()),
+      stop_test_(stop_test),
+      interrupt_(interrupt),
+      collect_errors_(finalize_prop.error_collection_mode) {}
+
+int run::execute(int &outcome) {
+    log_.open(capture_path_, "exec.log", TVK_LOG_TIME | TVK_LOG_HEADER);
+    int result = FINALIZE_OK;
+    try {
+        lock_ = lock_job(capture_path_, log_);
+        run_statements();
+        fail_for_collected_errors();
+        sync_written();
+        finish_job_files();
+        log_.line("Ready");
+        outcome = outcome_;
+    } catch (const failure &failed) {
+        result = failed.code;
+        log_.line("ERROR(%d) %s", result, finalize_err_str(result));
+        if (result == FINALIZE_STOPPED)
+            finish_job_files();
+    }
+    list_.reset();
+    lock_.reset();
+    if (result == FINALIZE_DESTROYED) // the next start goes on with the folder as it is
+        return result;
+    if (move_log_files_) {
+        log_.line("move log files to image dir");
+        move_capture_to(gen_path({head_.image_path, "log"}));
+    }
+    if (move_log_files_tmp_) {
+        log_.line("move log files to tmp dir");
+        move_capture_to(job_tmp_path());
+    }
+    return result;
+}
+
+void run::run_statements() {
+    command_reader reader(command_file_path(capture_path_), log_);
+    head_ = reader.read_head();
+    // Where one cannot be made, the statement that needs it fails.
+    make_folder(*head_.image_path);
+    for (const auto &folder : {head_.tmp_dir, head_.ktl_tmp_dir})
+        if (folder && cre_dir(nullptr, folder) != 0)
+            log_.line("WARNING: create dir >%s<", folder->c_str());
+    read_pos();
+    drop_repeated_call();
+    for (;;) {
+        statement_t statement = reader.next();
+        cur_pos_ = statement.position;
+        test_stop();
+        if (statement.id == KEY_EOF)
+            return;
+        run_statement(statement);
+    }
+}
+
+void run::run_statement(const statement_t &statement) {
+    const std::vector<std::string> &texts = statement.texts;
+    switch (statement.id) {
+    case KEY_START:
+        return start(texts[0]);
+    case KEY_ABORT_LOCK:
+        return abort_lock();
+    case KEY_FINISH:
+        return finish();
+    case KEY_MOVE:
+    case KEY_COPY:
+    case KEY_MOVE_IMAGE:
+    case KEY_COPY_IMAGE:
+    case KEY_MOVE_FILE:
+    case KEY_MOVE_FILE_DST:
+        return transfer(statement);
+    case KEY_COPY_DIR:
+        return copy_folder(texts[0], texts[1]);
+    case KEY_CREATE_DIR:
+        return create_dir(texts[0]);
+    case KEY_DELETE_DIR:
+    case KEY_DELETE_EMPTY_DIR:
+    case KEY_DELETE_DST_DIR:
+    case KEY_DELETE_FILE:
+        return remove(statement.id, texts[0]);
+    case KEY_DELETE_LIST:
+        return remove(statement.id, texts[0].empty() ? "" : gen_path({capture_path_, texts[0]}));
+    case KEY_TEXT_FILE:
+        return text_file(texts[0], texts[1]);
+    case KEY_ECHO:
+        return echo(texts[0], texts[1], statement.append);
+    case KEY_CALL:
+    case KEY_CALLPF:
+    case KEY_CALLEXT:
+        return call(statement.call);
+    case KEY_FINALIZE_BATCH:
+    case KEY_FINALIZE_BATCH_CMD:
+        return batch(statement);
+    case KEY_INFO:
+        log_.line("finalize_exec_info >%s<", texts[0].c_str());
+        return save_pos();
+    case KEY_POSITION:
+        if (statement.number >= 0)
+            image_pos_ = statement.number;
+        return;
+    case KEY_SRCID:
+        srcid_ = texts[0] == "null" ? "" : texts[0];
+        return;
+    case KEY_MOVE_LOG_FILES:
+        move_log_files_ = true;
+        return;
+    case KEY_MOVE_LOG_FILES_TMP:
+        return move_logs_to_tmp();
+    case KEY_DELETED:
+        outcome_ = FINALIZE_DELETED;
+        return;
+    case KEY_FINALIZED_DELETED:
+        outcome_ = FINALIZE_FINALIZED_DELETED;
+        return;
+    }
+}
+
+void run::test_stop() {
+    if (int request = stop_test_ ? stop_test_(head_.images, image_pos_) : 0)
+        log_.fail(request, "INFO: Stop pressed at pos %d", cur_pos_);
+}
+
+// Work that was broken off has not failed: the run ends for the reason of the break.
+void run::end_if_interrupted() {
+    if (!interrupt_ || !interrupt_->is_set())
+        return;
+    test_stop();
+    throw failure{FINALIZE_DESTROYED};
+}
+
+void run::fail_for_collected_errors() {
+    if (errors_ > 0)
+        log_.fail(FINALIZE_ERR_COLLECTED, "finalize_exec: %d calls failed", errors_);
+}
+
+void run::read_pos() {
+    unique_fd file(tvk_open(position_file_path(capture_path_), O_RDONLY));
+    std::int32_t position = -1;
+    if (!file) {
+        log_.line("finalize_exec_read_pos: no pos file");
+    } else if (read_all(file.get(), &position, sizeof position) != sizeof position) {
+        log_.line("ERROR(131): read pos file");
+    } else if (position != -1) {
+        struct stat status {};
+        crash_pos_ = position;
+        crash_time_ = ::fstat(file.get(), &status) == 0 ? status.st_mtime : 0;
+        log_.line("crash pos %d", position);
+    }
+}
+
+void run::save_pos() {
+    if (recovered())
+        return;
+    saved_pos_ = true;
+    unique_fd file(tvk_open(position_file_path(capture_path_), O_RDWR | O_CREAT, 0600));
+    if (!file && errno == ENOENT) // the job has deleted its own folder
+        return;
+    if (!file)
+        log_.fail(FINALIZE_ERR_OPEN_POS, "ERROR(129): open pos file (write)");
+    std::int32_t position = cur_pos_;
+    if (!write_all(file.get(), &position, sizeof position))
+        log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
+}
+
+// Of an output of an earlier run. A power cut leaves those of its last moments empty or cut short.
+bool run::is_whole(cstr output) const {
+    struct stat status {};
+    return tvk_stat(output, status) == 0 && status.st_size > 0
+           && (status.st_mtime >= boot_time() || status.st_mtime < crash_time_ - write_back_time);
+}
+
+// True when an earlier run completed the statement and what it did `is_done` still.
+bool run::skip_recovered(const char *operation, bool is_done) {
+    if (!recovered() || !is_done)
+        return false;
+    log_.line("RECOVERY finalize_exec_%s o=%d:n%d", operation, crash_pos_, cur_pos_);
+    return true;
+}
+
+void run::finish_job_files() {
+    std::string file = command_file_path(capture_path_);
+    log_.line("move finalize job file to log");
+    if (tvk_rename(file, command_file_path(gen_path({capture_path_, "log"}))) != 0)
+        tvk_unlink(file);
+    log_.line("unlink finalize job pos file");
+    tvk_unlink(position_file_path(capture_path_));
+}
+
+std::string run::job_tmp_path() const {
+    return gen_path({cstr(head_.ktl_tmp_dir).not_empty().value_or(KTL_ENV->path_tmp), jobid_});
+}
+
+// The logs outlive the job that the next statements delete.
+void run::move_logs_to_tmp() {
+    move_log_files_tmp_ = true;
+    std::string from = gen_path({capture_path_, "log"}), to = gen_path({job_tmp_path(), "log"});
+    if (!exists(from) || !make_folder(to) || copy_dir(from, to, 0) != 0)
+        return log_.line("finalize_exec_move_log_files_tmp: WARNING copy >%s<->%s<", from.c_str(),
+                         to.c_str());
+    log_.continue_in(to);
+    del_dir(from);
+}
+
+void run::move_capture_to(const std::string &folder) {
+    if (!exists(capture_path_))
+        return;
+    try {
+        if (!make_folder(folder) || copy_dir(capture_path_, folder, COPY_SHARED, interrupt_) != 0)
+            log_.fail(FINALIZE_ERR_COPY, "ERROR: copy >%s<->%s<", capture_path_.c_str(), folder.c_str());
+        sync_written();
+        log_.close();
+        del_dir(capture_path_);
+    } catch (const failure &) {
+        log_.line("The capture folder stays");
+    }
+}
+
+// False when the head cannot be read.
+bool run::change_list_flags(std::uint32_t set, std::uint32_t clear) {
+    std::optional<img_list_head_t> head = list_ ? img_list_get_head(*list_) : std::nullopt;
+    if (!head)
+        return false;
+    head->flags = (head->flags | set) & ~clear;
+    file_list_begin(*list_);
+    if (!img_list_set_head(*list_, *head) || file_list_commit(*list_) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: write file list head >%s<", list_->list.c_str());
+    return true;
+}
+
+void run::start(cstr list) {
+    log_.line("finalize_exec_start >%s<", list.c_str());
+    skip_recovered("start"); // only noted: the statements after it need the list
+    std::string path = gen_path({capture_path_, list});
+    list_ = img_list_open(path);
+    if (!list_)
+        log_.fail(FINALIZE_ERR_OPEN_LIST, "ERROR(120): open file list >%s<", path.c_str());
+    if (!change_list_flags(IMG_HEAD_FINALIZING, 0))
+        log_.fail(FINALIZE_ERR_READ_LIST, "finalize_exec_start: ERROR(121) read file list head");
+    started_ = true;
+    save_pos();
+}
+
+// The point of no return: after it the captures go.
+void run::abort_lock() {
+    log_.line("finalize_exec_abort_lock");
+    skip_recovered("abort_lock");
+    fail_for_collected_errors();
+    // While the job was paused, or its program down, another workstation may have scanned on.
+    if (list_ && !covers_job(*list_, capture_path_))
+        log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
+    sync_written();
+    if (!change_list_flags(IMG_HEAD_ABORT_LOCK, 0))
+        log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(128): read src head");
+    // The command file and its position go with the capture folder, so the ticket has to remember this.
+    std::shared_ptr<ktl_cfg_t> ticket = ktl_cfg_open(finalize_marker_path(jobid_, finalize_marker::job), 0);
+    if (!ticket || ktl_cfg_id_set_int(&ticket->item, FINALIZE_KEY_OUTPUT_COMPLETE, 1) != 0
+        || ktl_cfg_write(ticket.get()) != 0)
+        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+    save_pos();
+}
+
+void run::finish() {
+    log_.line("finalize_exec_finish");
+    if (skip_recovered("finish"))
+        return;
+    if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
+        log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");
+    list_.reset();
+    save_pos();
+}
+
+std::string run::image_in_slot(int slot, int error) {
+    std::optional<img_list_entry_t> entry = list_ ? img_list_get_entry(*list_, slot) : std::nullopt;
+    if (!entry || entry->image.str().empty())
+        log_.fail(FINALIZE_ERR_READ_ENTRY, "ERROR(%d): read src list", error);
+    return entry->image.str();
+}
+
+} // namespace ktl::finalize
+
+int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t &stop_test,
+                           const ktl::stop_flag *interrupt) {
+    outcome = FINALIZE_ERROR;
+    if (jobid.empty()) {
+        LogPrint(1, "finalize_exec_job_file: ERROR(1): jobid null ptr\n");
+        return FINALIZE_ERR_NO_JOBID;
+    }
+    std::optional<finalize_ticket_t> ticket = finalize_read_ticket(jobid, finalize_marker::job);
+    if (!ticket)
+        return FINALIZE_ERR_OPEN_TICKET;
+    if (ticket->capture_path.empty())
+        return FINALIZE_ERR_NO_CAPTURE_PATH;
+    return ktl::finalize::run(jobid, ticket->capture_path, stop_test, interrupt).execute(outcome);
+}

@@ -1,0 +1,25 @@
+// Runs the command file of a job, or goes on with it where an earlier run stopped.
+#pragma once
+
+#include "base/core/cstr.h"
+#include "base/core/flags.h"
+#include "finalize/status.h"
+
+#include <atomic>
+
+// The settings of this program's queue.
+struct finalize_prop_t {
+    // A failed outside program becomes a message of its page, and the run fails only at its end.
+    std::atomic<int> error_collection_mode = 0;
+    int start_auto = 1;
+};
+extern finalize_prop_t finalize_prop;
+
+// Runs the command file of the job whose marker says that it is in the queue. 0 or a result of status.h, with
+// the reason in the job's "exec.log". `outcome` is the job's new state: ready, error or one of the deleted.
+//
+// `stop_test` is asked before every statement, and its answer ends the run as its result. `interrupt` also
+// ends an outside program or a long copy. After every end but success and FINALIZE_STOPPED the next run
+// resumes, also after a kill. Whatever a run has made is on disk before it deletes a folder or succeeds.
+[[nodiscard]] int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t &stop_test = {},
+                                         const ktl::stop_flag *interrupt = nullptr);

@@ -1,0 +1,243 @@
+// The statements that run outside programs.
+#include "base/files/copy.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/process/argv.h"
+#include "base/process/child.h"
+#include "base/text/tvk_text.h"
+#include "common/global_prop.h"
+#include "common/ktl_env.h"
+#include "finalize/run.h"
+#include "img-name/img_msg.h"
+
+#include <clocale>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <langinfo.h>
+
+namespace ktl::finalize {
+
+namespace {
+
+constexpr const char *bash = "/bin/bash";
+constexpr std::size_t most_output = 1 << 20; // its end is kept
+
+bool diagnostics_on() {
+    return global_prop.tvk_mode & 0x800;
+}
+
+bool environment_is_utf8() {
+    locale_t locale = ::newlocale(LC_ALL_MASK, "", nullptr);
+    if (!locale)
+        return false;
+    bool utf8 = std::strcmp(::nl_langinfo_l(CODESET, locale), "UTF-8") == 0;
+    ::freelocale(locale);
+    return utf8;
+}
+
+// What the OCR tools need beyond the environment of this program.
+std::vector<std::string> variables_for(cstr program) {
+    std::string name = tvk_split_file_part(program).value_or("");
+    // Its threads wait for each other in a loop, which takes many times as long on a busy machine.
+    if (name.starts_with("tesseract") && !std::getenv("OMP_THREAD_LIMIT"))
+        return {"OMP_THREAD_LIMIT=1"};
+    // In any other locale it does not find files with letters beyond ASCII.
+    if (name.starts_with("pdftk") && !environment_is_utf8())
+        return {"LC_ALL=C.UTF-8"};
+    return {};
+}
+
+bool same_file(const std::string &a, const std::string &b) {
+    std::error_code missing;
+    return std::filesystem::equivalent(a, b, missing);
+}
+
+} // namespace
+
+// A call that an earlier run has passed is judged by its file alone. While such a call runs again, this note
+// names the file, so that half of it is not taken for the whole after a kill.
+std::string run::repeated_call_file() const {
+    return position_file_path(capture_path_) + "-call";
+}
+
+void run::drop_repeated_call() {
+    if (!exists(repeated_call_file()))
+        return;
+    if (std::optional<std::string> unfinished = tvk_read_file_to_mem(repeated_call_file());
+        unfinished && crash_pos_ >= 0)
+        tvk_unlink(*unfinished);
+    tvk_unlink(repeated_call_file());
+}
+
+void run::call(callpar_t call) {
+    log_.line("finalize_exec_call(1) >%s<>%s<", call.prg.c_str(), call.dstfile.c_str());
+    output_.clear();
+    int result = FINALIZE_OK;
+    try {
+        if (call.dstfile.empty())
+            log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(157): dstfile null ptr");
+        bool has_folder = make_folder_for(call.dstfile);
+        if (skip_recovered("move", is_whole(call.dstfile)))
+            return;
+        if (call.prg.empty())
+            log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(155): prg null ptr");
+        if (!has_folder)
+            log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(123): create dir >%s<",
+                      cstr(tvk_split_path(call.dstfile)).c_str());
+        prepare_call(call);
+        result = attempt_call(call);
+    } catch (const failure &failed) {
+        result = failed.code;
+    }
+    if (result != FINALIZE_OK) {
+        tvk_unlink(call.dstfile);
+        end_if_interrupted();
+    }
+    if (recovered())
+        tvk_unlink(repeated_call_file());
+
+    if (call.log && collect_errors_ && result != FINALIZE_OK && !srcid_.empty()) {
+        log_.line("finalize_exec_call error-collection-mode");
+        if (!output_.empty()) {
+            log_.line("finalize_exec_call img_msg_create");
+            img_msg_create(capture_path_, srcid_, "FinalizeExec", 6, "finalize_exec_call", output_);
+        }
+    }
+    if (call.log && (result != FINALIZE_OK || collect_errors_ || diagnostics_on())) {
+        quote_output("call", output_);
+        log_.line("finalize_exec_call ERROR(124) execute shell script %d", result);
+    }
+    if (result == FINALIZE_OK)
+        save_pos();
+    else if (collect_errors_)
+        errors_++;
+    else
+        throw failure{result};
+}
+
+void run::prepare_call(callpar_t &call) {
+    if (recovered() && tvk_copy_mem_to_file(call.dstfile, repeated_call_file(), COPY_LAZY) != 0)
+        log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
+    if (!call.parfile.empty()) {
+        log_.line("finalize_exec_call(1.1) >%s<", call.parfile.c_str());
+        call.parfile = tvk_path_to_unix(call.parfile);
+        if (tvk_copy_mem_to_file(call.parfilecontent, call.parfile, COPY_LAZY) != 0)
+            log_.fail(FINALIZE_ERR_PARFILE, "finalize_exec_call ERROR(145): create parfile >%s<",
+                      call.parfile.c_str());
+    }
+    if (call.log && call.logfile.empty())
+        call.logfile = gen_path({capture_path_, "log", "call-sh.log"});
+    if (same_file(call.srcfile, call.withext)) // to remove the copy would remove the source
+        call.withext.clear();
+    if (!call.withext.empty() && tvk_copy_file(call.srcfile, call.withext, COPY_LAZY) != 0) {
+        tvk_unlink(call.withext);
+        log_.fail(FINALIZE_ERR_COPY, "finalize_exec_call ERROR(149) copy file >%s<->%s<",
+                  call.srcfile.c_str(), call.withext.c_str());
+    }
+}
+
+int run::attempt_call(const callpar_t &call) {
+    std::string command = call.parameter.empty() ? call.prg : call.prg + ' ' + call.parameter;
+    log_.line("finalize_exec_call(2) >%s<", command.c_str());
+    int result = FINALIZE_OK;
+    for (int retries = call.retry;; retries--) {
+        tvk_unlink(call.dstfile);
+        result = run_program(gen_argv(command), call.logfile);
+        if (result == FINALIZE_OK || (interrupt_ && interrupt_->is_set()))
+            break;
+        log_.line("finalize_exec_call ret=%d retry call cmd >%s<", result, command.c_str());
+        if (retries < 1)
+            break;
+    }
+    if (result == FINALIZE_OK && !call.tmpfile.empty()
+        && tvk_copy_file(call.tmpfile, call.dstfile, COPY_SHARED | COPY_LAZY) != 0) {
+        log_.line("finalize_exec_call ERROR copy file >%s<->%s<", call.tmpfile.c_str(), call.dstfile.c_str());
+        result = FINALIZE_ERR_COPY;
+    }
+    if (result == FINALIZE_OK && !exists(call.dstfile)) {
+        log_.line("finalize_exec_call ERROR(125) call cmd >%s<", command.c_str());
+        log_.line("finalize_exec_call ERROR(126)      dst >%s< does't exist", call.dstfile.c_str());
+        result = FINALIZE_ERR_COPY;
+    }
+    if (!call.withext.empty())
+        tvk_unlink(call.withext);
+    return result;
+}
+
+int run::run_program(const std::vector<std::string> &args, cstr logfile) {
+    output_.clear();
+    auto collect = [this](std::string_view bytes, child_stream) {
+        output_ += bytes;
+        if (output_.size() > 2 * most_output)
+            output_.erase(0, output_.size() - most_output);
+    };
+    child_result child = run_child(args, collect, interrupt_, variables_for(args.empty() ? "" : args[0]));
+    if (child.error) {
+        output_ = (args.empty() ? "" : args[0] + ": ") + std::strerror(child.error);
+        log_.line("finalize_exec_call_sh_unix: ERROR(143) spawning %s", output_.c_str());
+    }
+    if (!output_.empty() && !output_.ends_with('\n'))
+        output_ += '\n';
+    if (!logfile.empty() && tvk_write_mem_to_file(logfile, output_, O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
+        log_.line("finalize_exec_call_sh_unix: WARNING write >%s<", logfile.c_str());
+    return child.error ? FINALIZE_ERR_EXECUTE : child.ok() ? FINALIZE_OK : FINALIZE_ERR_PROGRAM_FAILED;
+}
+
+void run::quote_output(const char *operation, const std::string &text) {
+    log_.line("finalize_exec_%s script error text start", operation);
+    tvk_log_puts(log_.get(), text + '\n');
+    log_.line("finalize_exec_%s script error text end", operation);
+}
+
+void run::batch(const statement_t &statement) {
+    std::string image = image_in_slot(statement.number, 103);
+    std::string src = tvk_path_to_unix(gen_path({capture_path_, statement.texts[0], image}));
+    std::string dst = tvk_path_to_unix(gen_path({head_.image_path, statement.texts[1]}));
+    log_.line("finalize_exec_batch copy  src_file >%s<", src.c_str());
+    log_.line("finalize_exec_batch copy  dst_file >%s<", dst.c_str());
+    std::string dst_folder = tvk_split_path(dst).value_or("");
+    if (!make_folder_for(dst))
+        log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(104): create dir >%s<>%s<", head_.image_path->c_str(),
+                  dst_folder.c_str());
+    if (skip_recovered("batch"))
+        return;
+
+    std::string call_sh = gen_path({KTL_ENV->path_bin, "ktl-call.sh"});
+    std::string script = tvk_path_to_unix(head_.batch_file), log_dir = tvk_path_to_unix(head_.tmp_dir);
+    bool complete = true;
+    for (int error = 105; const std::string &path : {std::string(bash), call_sh, src, script, log_dir}) {
+        if (!exists(path)) {
+            log_.line("ERROR(%d): missing >%s<", error, path.c_str());
+            complete = false;
+        }
+        error++;
+    }
+    if (!complete)
+        log_.fail(FINALIZE_ERR_MISSING_FILES, "finalize_exec_batch ERROR(110) missing files");
+
+    std::string batch_log = gen_path({log_dir, "finalize-batch.log"});
+    make_folder(job_tmp_path());
+    int result =
+        run_program({bash, call_sh, script, src, dst, log_dir, batch_log, tvk_path_to_unix(capture_path_),
+                     tvk_path_to_unix(head_.image_path), image, head_.job_name.value_or("UnknownJobName"),
+                     dst_folder, tvk_del_file_ext(tvk_split_file_part(dst)),
+                     tvk_path_to_unix(gen_path({job_tmp_path(), "finalize-batch-tmp-file"}))},
+                    nullptr);
+    if (result != FINALIZE_OK) {
+        tvk_unlink(dst);
+        end_if_interrupted();
+    }
+    if (result != FINALIZE_OK || diagnostics_on()) {
+        const std::string rule = std::string(60, '-') + '\n';
+        log_.line("finalize_exec_batch ERROR(111) script returns %d", result);
+        quote_output("batch", rule + tvk_read_file_to_mem(batch_log).value_or("") + output_ + rule);
+    }
+    if (result != FINALIZE_OK)
+        throw failure{result};
+    log_.line("finalize_exec_batch execute returns (%d) >%s<", result, script.c_str());
+    save_pos();
+    log_.line("finalize_exec_batch ready >%s<->%s<", src.c_str(), dst.c_str());
+}
+
+} // namespace ktl::finalize

@@ -1,0 +1,187 @@
+// The statements that move, copy, write and delete files.
+#include "base/files/copy.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/text/tvk_text.h"
+#include "common/copy_dir.h"
+#include "finalize/run.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fcntl.h>
+#include <thread>
+
+namespace ktl::finalize {
+
+namespace {
+
+// How a statement that moves or copies one file speaks in the log.
+constexpr struct transfer_kind {
+    int id;
+    bool copies;
+    const char *operation;
+    int folder_error, error;
+} transfer_kinds[] = {
+    {KEY_COPY, true, "move", 66, 67},        {KEY_MOVE, false, "move", 66, 69},
+    {KEY_COPY_IMAGE, true, "image", 87, 88}, {KEY_MOVE_IMAGE, false, "image", 87, 90},
+    {KEY_MOVE_FILE, false, "file", 78, 81},  {KEY_MOVE_FILE_DST, false, "file_dst", 72, 75},
+};
+
+constexpr struct removal_kind {
+    int id;
+    const char *operation, *error;
+    int result;
+    int (*remove)(cstr path);
+} removal_kinds[] = {
+    {KEY_DELETE_DIR, "delete_dir", "ERROR(117): delete dir", FINALIZE_ERR_DELETE_DIR, del_dir},
+    {KEY_DELETE_EMPTY_DIR, "delete_empty_dir", "ERROR(117): delete empty_dir", FINALIZE_ERR_DELETE_DIR,
+     del_dir_empty},
+    {KEY_DELETE_DST_DIR, "delete_dst_dir", "ERROR(116): delete dst dir", FINALIZE_ERR_DELETE_DIR,
+     [](cstr path) { return del_dir_ext(path, DEL_DIR_WARN); }},
+    {KEY_DELETE_LIST, "delete_list", "ERROR(113): unlink list", FINALIZE_ERR_UNLINK, file_list_unlink},
+    {KEY_DELETE_FILE, "delete_file", "ERROR(114): unlink file", FINALIZE_ERR_UNLINK, file_list_unlink},
+};
+
+std::string folder_of(const std::string &file) {
+    std::string folder = tvk_split_path(file).value_or(".");
+    return folder.empty() ? "/" : folder;
+}
+
+} // namespace
+
+bool exists(cstr path) {
+    return tvk_access(path, F_OK) == 0;
+}
+
+// Also notes the folder as written to. Statements ask before they find that they are done already: the run
+// that did them may have been killed before its files were on disk.
+bool run::make_folder(const std::string &folder) {
+    struct stat status {};
+    if (tvk_stat(folder, status) != 0 && (cre_dir(nullptr, folder) != 0 || tvk_stat(folder, status) != 0))
+        return false;
+    if (!unsynced_.contains(status.st_dev))
+        unsynced_.emplace(status.st_dev, tvk_open(folder, O_RDONLY));
+    return S_ISDIR(status.st_mode);
+}
+
+bool run::make_folder_for(const std::string &file) {
+    return make_folder(folder_of(file));
+}
+
+void run::sync_written() {
+    for (const auto &[device, folder] : unsynced_)
+        if (!folder) // a drop box, which can be written but not opened
+            ::sync();
+        else if (::syncfs(folder.get()) != 0)
+            log_.fail(FINALIZE_ERR_WRITE, "ERROR: write to disk: %s", std::strerror(errno));
+    unsynced_.clear();
+}
+
+void run::transfer(const statement_t &statement) {
+    const transfer_kind &kind = *std::ranges::find(transfer_kinds, statement.id, &transfer_kind::id);
+    std::string src = statement.texts[0], dst = statement.texts[1];
+    if (kind.id == KEY_COPY_IMAGE || kind.id == KEY_MOVE_IMAGE)
+        src = gen_path({capture_path_, src, image_in_slot(statement.number, 84)});
+    else if (kind.id == KEY_MOVE_FILE)
+        src = gen_path({capture_path_, src});
+    else if (kind.id == KEY_MOVE_FILE_DST)
+        src = gen_path({head_.image_path, src});
+    if (kind.id != KEY_COPY && kind.id != KEY_MOVE)
+        dst = gen_path({head_.image_path, dst});
+    const char *verb = kind.copies ? "copy" : "move";
+    log_.line("finalize_exec_%s %s >%s<->%s<", kind.operation, verb, src.c_str(), dst.c_str());
+
+    if (!make_folder_for(dst))
+        log_.fail(FINALIZE_ERR_CREATE_DIR, "finalize_exec_%s ERROR(%d): create dir >%s<", kind.operation,
+                  kind.folder_error, folder_of(dst).c_str());
+    struct stat source {};
+    bool has_source = tvk_stat(src, source) == 0;
+    if (skip_recovered(kind.operation, kind.copies && has_source ? is_whole(dst) : exists(dst)))
+        return;
+    // The run before was killed between this move and the note of it.
+    bool moved_already = !kind.copies && !saved_pos_ && !has_source && exists(dst);
+    bool done =
+        moved_already
+        || (has_source && !S_ISDIR(source.st_mode)
+            && (kind.copies ? tvk_copy_file(src, dst, COPY_SHARED | COPY_LAZY) : tvk_move_file(src, dst))
+                   == 0);
+    if (!done)
+        log_.fail(kind.copies ? FINALIZE_ERR_COPY : FINALIZE_ERR_MOVE,
+                  "finalize_exec_%s ERROR(%d) %s file >%s<->%s<", kind.operation, kind.error, verb,
+                  src.c_str(), dst.c_str());
+    save_pos();
+    log_.line("finalize_exec_%s %s ready >%s<->%s<", kind.operation, verb, src.c_str(), dst.c_str());
+}
+
+// For additions to the output: the run does not depend on them.
+void run::copy_folder(const std::string &src, const std::string &dst) {
+    log_.line("finalize_exec_copy_dir >%s<->%s<", src.c_str(), dst.c_str());
+    if (!make_folder(dst) || copy_dir(src, dst, COPY_SHARED, interrupt_) != 0)
+        log_.line("finalize_exec_copy_dir WARNING incomplete copy");
+    end_if_interrupted();
+}
+
+void run::create_dir(const std::string &folder) {
+    log_.line("finalize_exec_create_dir >%s<", folder.c_str());
+    if (skip_recovered("create_dir", exists(folder)))
+        return;
+    if (!make_folder(folder))
+        log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(115): create dst dir %s", folder.c_str());
+    save_pos();
+}
+
+void run::remove(int keyword, const std::string &path) {
+    const removal_kind &kind = *std::ranges::find(removal_kinds, keyword, &removal_kind::id);
+    log_.line("finalize_exec_%s >%s<", kind.operation, path.c_str());
+    // These clear the way for the outputs; repeated, they would take what has been made since.
+    bool clears_the_way = keyword == KEY_DELETE_DST_DIR || (keyword == KEY_DELETE_FILE && !started_);
+    bool is_there = exists(path);
+    if (skip_recovered(kind.operation, clears_the_way || !is_there))
+        return;
+    if (path.empty())
+        log_.line("finalize_exec_%s WARNING no file", kind.operation);
+    if (is_there && keyword == KEY_DELETE_DIR) {
+        sync_written();
+        // On a network share a folder with an open file cannot be removed.
+        if (lock_ && lock_->file.starts_with(path + '/'))
+            lock_.reset();
+    }
+    if (is_there && kind.remove(path) != 0)
+        log_.fail(kind.result, "%s %s", kind.error, path.c_str());
+    save_pos();
+}
+
+void run::text_file(const std::string &path, const std::string &text) {
+    log_.line("finalize_exec_text_file >%s<", path.c_str());
+    if (!tvk_split_path(path) || !tvk_split_file_part(path))
+        log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(118): split file >%s<", path.c_str());
+    if (!make_folder_for(path))
+        log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(119): create dir >%s<", folder_of(path).c_str());
+    if (skip_recovered("text_file", is_whole(path)))
+        return;
+    if (tvk_copy_mem_to_file(text, path, COPY_LAZY) != 0)
+        log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR: write text file >%s<", path.c_str());
+    save_pos();
+}
+
+void run::echo(const std::string &text, const std::string &path, bool append) {
+    if (exists(folder_of(path)))
+        make_folder_for(path); // only to note it
+    if (skip_recovered("echo"))
+        return;
+    unique_fd file;
+    for (int attempt = 0; !file && attempt <= 10; attempt++) { // a reader on a network share may hold it
+        log_.line("finalize_exec_echo open file >%s<%s", path.c_str(), attempt ? "  timeout" : "");
+        if (attempt)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        file.reset(tvk_open(path, O_WRONLY | O_CREAT | (append ? O_APPEND : O_TRUNC), 0666));
+    }
+    if (!file)
+        log_.fail(FINALIZE_ERR_OPEN_FILE, "finalize_exec_start: ERROR(122) open file >%s<", path.c_str());
+    if (!write_all(file.get(), text) || ::close(file.release()) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "finalize_exec_echo: ERROR write file >%s<", path.c_str());
+    save_pos();
+}
+
+} // namespace ktl::finalize

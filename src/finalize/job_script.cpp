@@ -1,0 +1,41 @@
+#include "finalize/job_script.h"
+
+#include "base/files/path.h"
+
+namespace ktl::finalize {
+
+bool job_script::load(cstr file, cstr job_name, cstr capture_path, cstr active_template,
+                      name_print_func print) {
+    return name_init_script(file, job_name, capture_path, active_template, name_, std::move(print)) == 0;
+}
+
+bool job_script::run(cstr function, int pos, int images) {
+    return name_exec_script(name_.get(), 0, function, {.pos = pos, .images = images}) == 0;
+}
+
+bool job_script::run(cstr function, const name_page_t &page, std::string *image_name) {
+    return name_exec_script(name_.get(), NAME_EXEC_PAGE, function, page, image_name) == 0;
+}
+
+} // namespace ktl::finalize
+
+std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path, cstr job_files_path) {
+    ktl::finalize::job_script script;
+    if (!script.load(gen_path({job_files_path, "num-script"}), nullptr, capture_path, nullptr))
+        return std::nullopt;
+    finalize_outputs_t outputs{.has_formats = script.has_formats()};
+    if (script.run("__func_check_options__")) {
+        outputs.needs_ocr = script.number("__var_tesseract_check__");
+        outputs.needs_mpage_ocr = script.number("__var_tesseract_mpage_check__");
+    }
+    if (script.run("__func_image_path__"))
+        outputs.image_path = script.text("image_path");
+    if (script.number("__var_text_file_on__") && script.run("__func_text_path__"))
+        outputs.text_path = script.text("__var_text_path__");
+    if (script.number("__var_trace_log_on__")) {
+        if (script.run("__func_trace_log_full_path__"))
+            outputs.trace_file = script.text("__var_trace_log_full_path__");
+        outputs.trace_path = script.text("__var_trace_log_path__");
+    }
+    return outputs;
+}

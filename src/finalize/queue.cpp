@@ -1,0 +1,347 @@
+#include "finalize/queue.h"
+
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+
+#include <algorithm>
+#include <climits>
+#include <fcntl.h>
+#include <sys/file.h>
+
+using enum finalize_marker;
+
+namespace {
+
+constexpr int last_rank = INT_MAX; // until the ranks are closed
+
+// The state that a marker stands for when no worker runs.
+constexpr std::pair<finalize_marker, int> marker_states[] = {
+    {job, FINALIZE_WAIT},        {paused, FINALIZE_PAUSE},
+    {deleted, FINALIZE_DELETED}, {deleted2, FINALIZE_FINALIZED_DELETED},
+    {error, FINALIZE_ERROR},     {ready, FINALIZE_READY}};
+
+void remove_old_markers(cstr jobid) {
+    finalize_marker_remove(jobid, {paused, ready, modified, error, deleted, deleted2});
+}
+
+void read_image_path(finalize_row_t &row, finalize_marker marker) {
+    if (std::optional<finalize_ticket_t> request = finalize_read_ticket(row.jobid, marker))
+        row.image_path = tvk_path_to_unix(request->image_path);
+}
+
+} // namespace
+
+finalize_queue::~finalize_queue() {
+    if (worker_) {
+        worker_->stop(FINALIZE_THREAD_DESTROY);
+        // A job that has just ended, or was aborted, must not run again.
+        finalize_row_t &row = *row_of(worker_->jobid());
+        for (const finalize_status_t &report : reports_)
+            apply(row, report);
+        if (row.status == FINALIZE_ABORTED)
+            finalize_marker_remove(row.jobid, {job});
+    }
+    if (loaded_ && !finalize_write_job_list(rows_))
+        LogPrint(1, "tvk_finalize_write_jobs: ERROR write job list\n");
+}
+
+const finalize_row_t *finalize_queue::find(cstr jobid) const {
+    auto row = std::ranges::find(rows_, jobid.view(), &finalize_row_t::jobid);
+    return row == rows_.end() ? nullptr : &*row;
+}
+
+finalize_row_t *finalize_queue::row_of(cstr jobid) {
+    return const_cast<finalize_row_t *>(find(jobid));
+}
+
+// Two workers on one job would remove each other's outputs. Where files cannot be locked, it is taken on
+// trust.
+bool finalize_queue::take_ownership() {
+    ownership_.reset(
+        tvk_open(gen_path({KTL_ENV->path_finalize_jobs, "job-list-owner"}), O_RDWR | O_CREAT, 0666));
+    return !ownership_ || ::flock(ownership_.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+void finalize_queue::load() {
+    loaded_ = true;
+    if (std::optional<std::vector<finalize_row_t>> listed = finalize_read_job_list())
+        rows_ = std::move(*listed);
+    else
+        observer_.notice(lingo_get_string("finalize", "ERROR: open finalize job list."), true);
+    // The markers know better: they change first, and the program may have been killed before it wrote the
+    // list.
+    for (finalize_row_t &row : rows_) {
+        if (row.status == FINALIZE_ABORTED) // and killed before its worker had ended
+            if (auto left = finalize_read_ticket(row.jobid, job);
+                left && left->create_time == row.create_time)
+                finalize_marker_remove(row.jobid, {job});
+        auto state = std::ranges::find_if(marker_states, [&](auto candidate) {
+            return finalize_marker_exists(row.jobid, candidate.first);
+        });
+        if (state != std::end(marker_states) && state->second != row.status) {
+            read_image_path(row, state->first);
+            set_status(row, state->second);
+        }
+        observer_.row_changed(row);
+    }
+    for (auto [marker, status] : marker_states)
+        for (const std::string &jobid : finalize_marked_jobs(marker))
+            if (!find(jobid))
+                add_row(jobid, marker, status);
+    close_ranks();
+}
+
+void finalize_queue::check_new_jobs() {
+    if (!loaded_ && !take_ownership())
+        return;
+    if (!loaded_)
+        load();
+    for (const std::string &jobid : finalize_marked_jobs(ticket))
+        pick_up(jobid);
+    for (const std::string &jobid : finalize_marked_jobs(modified))
+        if (finalize_row_t *row = row_of(jobid); row && row->status & FINALIZE_ENDED & ~FINALIZE_MODIFIED)
+            set_status(*row, FINALIZE_MODIFIED);
+}
+
+void finalize_queue::pick_up(const std::string &jobid) {
+    if (runs(jobid) && !finalize_marker_exists(jobid, job))
+        return; // its last run is just ending
+    if (finalize_marker_exists(jobid, job))
+        return tell_once(jobid, lingo_text("finalize", "INFO: finalize job exist."), false);
+    if (!finalize_marker_move(jobid, ticket, job))
+        return tell_once(jobid, lingo_text("finalize", "ERROR: create finalize job."), true);
+    told_.erase(jobid);
+    erase_row(jobid);
+    add_row(jobid, job, FINALIZE_WAIT);
+    remove_old_markers(jobid);
+    save();
+}
+
+void finalize_queue::add_row(const std::string &jobid, finalize_marker marker, int status) {
+    std::optional<finalize_ticket_t> request = finalize_read_ticket(jobid, marker);
+    if (!request) {
+        LogPrint(1, "tvk_finalize_add_job: ERROR open >%s<\n", finalize_marker_path(jobid, marker).c_str());
+        if (tvk_access(finalize_marker_path(jobid, marker), R_OK | W_OK) == 0)
+            finalize_marker_remove(jobid, {marker});
+        return observer_.notice(lingo_get_string("finalize", "ERROR: open finalize job."), true);
+    }
+    rows_.push_back({.jobid = jobid,
+                     .create_time = request->create_time,
+                     .capture_path = request->capture_path,
+                     .image_path = tvk_path_to_unix(request->image_path)});
+    set_status(rows_.back(), status);
+}
+
+void finalize_queue::erase_row(const std::string &jobid) {
+    if (std::erase_if(rows_, [&](const finalize_row_t &row) { return row.jobid == jobid; }))
+        observer_.row_removed(jobid);
+}
+
+void finalize_queue::set_status(finalize_row_t &row, int status) {
+    row.status = status;
+    if (status & FINALIZE_ENDED)
+        row.rank = 0;
+    else if (row.rank <= 0)
+        row.rank = last_rank;
+    if (status & (FINALIZE_READY | FINALIZE_DELETED | FINALIZE_FINALIZED_DELETED))
+        row.progress = 100;
+    else if (status == FINALIZE_ABORTED)
+        row.progress = 0;
+    close_ranks();
+    observer_.row_changed(row);
+}
+
+// Only rank 1 starts by itself, so a gap would hold up every job behind it.
+void finalize_queue::close_ranks() {
+    std::vector<finalize_row_t *> queued;
+    for (finalize_row_t &row : rows_)
+        if (!(row.status & FINALIZE_ENDED))
+            queued.push_back(&row);
+    std::ranges::stable_sort(queued, {}, &finalize_row_t::rank);
+    for (int rank = 1; finalize_row_t * row : queued)
+        if (int old_rank = std::exchange(row->rank, rank++); old_rank != row->rank)
+            observer_.row_changed(*row);
+}
+
+void finalize_queue::save() {
+    close_ranks();
+    if (finalize_write_job_list(rows_))
+        told_.erase("/list");
+    else
+        tell_once("/list", lingo_text("finalize", "ERROR: open finalize job list."), true);
+}
+
+void finalize_queue::tell_once(const std::string &subject, lingo_text text, bool is_error) {
+    if (!told_.insert(subject).second)
+        return;
+    LogPrint(1, "finalize queue: %s >%s<\n", text.text, subject.c_str());
+    observer_.notice(text.str(), is_error);
+}
+
+void finalize_queue::start_jobs() {
+    const finalize_row_t *holder = find(held_by_);
+    if (!start_auto || (holder && holder->status == FINALIZE_PAUSE))
+        return;
+    auto first = std::ranges::find(rows_, 1, &finalize_row_t::rank);
+    if (!worker_ && first != rows_.end() && first->status == FINALIZE_WAIT)
+        start(*first);
+}
+
+void finalize_queue::start_job(cstr jobid) {
+    finalize_row_t *row = row_of(jobid);
+    if (!row || worker_)
+        return;
+    held_by_.clear();
+    if (row->status == FINALIZE_PAUSE) {
+        finalize_marker_move(jobid, paused, job);
+        row->rank = last_rank;
+        set_status(*row, FINALIZE_WAIT);
+        save();
+    }
+    if (row->status == FINALIZE_WAIT)
+        start(*row);
+}
+
+void finalize_queue::start(finalize_row_t &row) {
+    worker_ = std::make_unique<finalize_thread_t>(row.jobid,
+                                                  [this](const finalize_status_t &report) { post(report); });
+    if (worker_->start())
+        return set_status(row, FINALIZE_RUNNING);
+    worker_.reset();
+    apply(row, {.code = FINALIZE_REPORT_ERROR, .result = FINALIZE_ERR_START_THREAD});
+    save();
+}
+
+void finalize_queue::pause_job(cstr jobid) {
+    if (runs(jobid) && find(jobid) && find(jobid)->status == FINALIZE_RUNNING)
+        worker_->stop(FINALIZE_THREAD_PAUSE);
+}
+
+void finalize_queue::abort_job(cstr jobid) {
+    finalize_row_t *row = row_of(jobid);
+    if (!row || row->status & FINALIZE_ENDED)
+        return;
+    // The markers keep everybody out of the job until its worker has left it.
+    if (runs(jobid))
+        worker_->stop(FINALIZE_THREAD_STOP);
+    else
+        finalize_marker_remove(jobid, {ticket, job});
+    remove_old_markers(jobid);
+    set_status(*row, FINALIZE_ABORTED);
+    save();
+    start_jobs();
+}
+
+bool finalize_queue::remove_job(cstr jobid) {
+    const finalize_row_t *row = find(jobid);
+    if (!row || runs(jobid) || row->status == FINALIZE_DELETE_JOB)
+        return !row;
+    discard(jobid.str());
+    save();
+    return true;
+}
+
+void finalize_queue::clear_list() {
+    for (const finalize_row_t &row : std::vector(rows_))
+        if (row.status & FINALIZE_ENDED && !runs(row.jobid))
+            discard(row.jobid);
+    if (loaded_)
+        save();
+}
+
+void finalize_queue::discard(const std::string &jobid) {
+    finalize_marker_remove(jobid, {job});
+    remove_old_markers(jobid);
+    if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid}); tvk_access(folder, F_OK) == 0)
+        del_dir(folder);
+    erase_row(jobid);
+}
+
+// On the worker's thread. Progress that nobody has read yet is overtaken by the next.
+void finalize_queue::post(const finalize_status_t &report) {
+    std::unique_lock lock(reports_mutex_);
+    bool was_empty = reports_.empty();
+    if (!was_empty && report.ges && reports_.back().code == report.code)
+        reports_.pop_back();
+    reports_.push_back(report);
+    lock.unlock();
+    if (was_empty)
+        observer_.reports_waiting();
+}
+
+void finalize_queue::apply_reports() {
+    std::unique_lock lock(reports_mutex_);
+    std::vector<finalize_status_t> reports = std::exchange(reports_, {});
+    lock.unlock();
+    for (const finalize_status_t &report : reports) {
+        apply(*row_of(worker_->jobid()), report); // a row stays as long as its worker
+        if (report.last)
+            worker_ended();
+    }
+}
+
+void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report) {
+    // What was on its way when the operator aborted is void, unless the job has gone meanwhile.
+    bool job_is_gone =
+        report.code == FINALIZE_REPORT_DELETED || report.code == FINALIZE_REPORT_FINALIZED_DELETED;
+    if (row.status == FINALIZE_ABORTED && !job_is_gone)
+        return;
+    switch (report.code) {
+    case FINALIZE_REPORT_START:
+        row.progress = 0;
+        break;
+    case FINALIZE_REPORT_CREATE:
+    case FINALIZE_REPORT_EXEC:
+        row.action = report.code;
+        read_image_path(row, job); // the build has found it out
+        break;
+    case FINALIZE_REPORT_CREATE_PROGRESS:
+    case FINALIZE_REPORT_EXEC_PROGRESS: {
+        if (report.ges < 1)
+            return;
+        bool executes = report.code == FINALIZE_REPORT_EXEC_PROGRESS;
+        std::string pages = std::to_string(executes ? report.pos + 1 : 0) + '/' + std::to_string(report.ges);
+        if (std::exchange(row.image_total, pages) == pages)
+            return;
+        row.progress = executes ? int(std::min(100LL, report.pos * 100LL / report.ges)) : 0;
+        break;
+    }
+    case FINALIZE_REPORT_READY:
+        return end_job(row, FINALIZE_READY, ready);
+    case FINALIZE_REPORT_DELETED:
+        return end_job(row, FINALIZE_DELETED, deleted);
+    case FINALIZE_REPORT_FINALIZED_DELETED:
+        return end_job(row, FINALIZE_FINALIZED_DELETED, deleted2);
+    case FINALIZE_REPORT_ERROR:
+        end_job(row, FINALIZE_ERROR, error);
+        return observer_.job_failed(row, report.result);
+    case FINALIZE_REPORT_PAUSE:
+        if (!report.last) // the worker may still need its marker
+            return;
+        held_by_ = row.jobid;
+        return end_job(row, FINALIZE_PAUSE, paused);
+    }
+    observer_.row_changed(row);
+}
+
+void finalize_queue::end_job(finalize_row_t &row, int status, finalize_marker marker) {
+    LogPrint(1, "finalize_status: %s %s\n", row.jobid.c_str(), finalize_get_status_str(status));
+    finalize_marker_move(row.jobid, job, marker);
+    read_image_path(row, marker);
+    set_status(row, status);
+}
+
+void finalize_queue::worker_ended() {
+    const finalize_row_t row = *find(worker_->jobid());
+    worker_.reset();
+    if (row.status == FINALIZE_ABORTED)
+        finalize_marker_remove(row.jobid, {job});
+    check_new_jobs(); // one that has just come keeps the machine awake
+    start_jobs();
+    save();
+    if (!worker_ && row.status != FINALIZE_PAUSE)
+        observer_.ran_dry();
+}

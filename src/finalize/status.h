@@ -1,0 +1,96 @@
+// The numbers in which finalizing reports, and their texts: results, states of a job, requests to a worker.
+#pragma once
+
+#include <functional>
+
+// Results of building and running a command file. The texts know more numbers, which older logs hold.
+enum : int {
+    FINALIZE_OK = 0,
+    FINALIZE_ERR_PROGRAM_FAILED = 1,
+    FINALIZE_ERR_MEMORY = 5,
+    FINALIZE_ERR_READ_LIST_HEAD = 7,
+    FINALIZE_ERR_OPEN_BODY = 16,
+    FINALIZE_ERR_NO_CMD_FILE = 18,
+    FINALIZE_ERR_VERSION = 19,
+    FINALIZE_ERR_OPEN_LIST = 20,
+    FINALIZE_ERR_READ_LIST = 21,
+    FINALIZE_ERR_PARSE = 22,
+    FINALIZE_ERR_APPEND_LIST = 25,
+    FINALIZE_ERR_CREATE_DIR = 28,
+    FINALIZE_ERR_DELETE_DIR = 29,
+    FINALIZE_ERR_READ_ENTRY = 30,
+    FINALIZE_ERR_UNLINK = 31,
+    FINALIZE_ERR_WRITE_POS = 32,
+    FINALIZE_ERR_OPEN_POS = 34,
+    FINALIZE_STOPPED = 35,
+    FINALIZE_ERR_LIST_CHANGED = 38,
+    FINALIZE_ERR_JOB_OPEN = 39,
+    FINALIZE_ERR_JOB_FILE = 40,
+    FINALIZE_ERR_NUM_SCRIPT = 42,
+    FINALIZE_ERR_COPY = 43,
+    FINALIZE_ERR_MOVE = 44,
+    FINALIZE_ERR_START_THREAD = 45,
+    FINALIZE_ERR_EXECUTE = 46,
+    FINALIZE_ERR_MISSING_FILES = 49,
+    FINALIZE_ERR_MISSING_IMAGE = 50,
+    FINALIZE_ERR_READ_INFO = 54,
+    FINALIZE_ERR_WRITE_TEXT = 58,
+    FINALIZE_ERR_OPEN_LOG = 61,
+    FINALIZE_ERR_NO_CAPTURE_PATH = 62,
+    FINALIZE_ERR_CAPTURE_PATH = 63,
+    FINALIZE_ERR_NO_IMAGE_PATH = 64,
+    FINALIZE_ERR_TEXT_NAME_LENGTH = 66,
+    FINALIZE_ERR_IMAGE_PATH = 67,
+    FINALIZE_ERR_TRACE_NAME_LENGTH = 69,
+    FINALIZE_ERR_TRACE_NAME = 70,
+    FINALIZE_ERR_NO_TRACE_NAME = 71,
+    FINALIZE_ERR_TEXT_NAME = 72,
+    FINALIZE_ERR_DOUBLE_NAME = 73,
+    FINALIZE_ERR_OPEN_SETTINGS = 75,
+    FINALIZE_ERR_NO_JOBID = 76,
+    FINALIZE_ERR_OPEN_TICKET = 77,
+    FINALIZE_ERR_READ_TICKET = 78,
+    FINALIZE_PAUSED = 80,
+    FINALIZE_DESTROYED = 81,
+    FINALIZE_ERR_NO_OUTPUT = 84,
+    FINALIZE_ERR_LIMIT_CHECK = 86,
+    FINALIZE_ERR_OPEN_FILE = 87,
+    FINALIZE_ERR_PARFILE = 88,
+    FINALIZE_ERR_JOB_FILES_PATH = 89,
+    FINALIZE_ERR_MISSING_PARAMETER = 90,
+    FINALIZE_ERR_OUTSIDE_PROGRAM = 92,
+    FINALIZE_ERR_COLLECTED = 93,
+    FINALIZE_ERR_OPEN_CMD_FILE = 94,
+    FINALIZE_ERR_OPEN_REMOVAL_LIST = 96,
+    FINALIZE_ERR_READ = 97,
+    FINALIZE_ERR_WRITE = 98,
+    FINALIZE_ERR_INVALID_PATH = 99
+};
+
+// States of a job; bits, so that a set of them is a mask.
+enum : int {
+    FINALIZE_WAIT = 1,
+    FINALIZE_RUNNING = 2,
+    FINALIZE_READY = 4,
+    FINALIZE_ERROR = 8,
+    FINALIZE_MODIFIED = 16, // ready, and edited since
+    FINALIZE_PAUSE = 32,
+    FINALIZE_DELETE_JOB = 64,
+    FINALIZE_ABORTED = 128,
+    FINALIZE_DELETED = 256,
+    FINALIZE_FINALIZED_DELETED = 512,
+    FINALIZE_ENDED = FINALIZE_READY | FINALIZE_ERROR | FINALIZE_MODIFIED | FINALIZE_ABORTED | FINALIZE_DELETED
+                     | FINALIZE_FINALIZED_DELETED
+};
+
+// What a worker can be asked to do.
+enum : int { FINALIZE_THREAD_STOP = 1, FINALIZE_THREAD_PAUSE = 2, FINALIZE_THREAD_DESTROY = 3 };
+
+// Told how far the work has come, between its steps. 0 lets it go on; anything else ends it.
+using finalize_stop_test_t = std::function<int(int total, int position)>;
+
+// Translated. An unknown result is logged.
+const char *finalize_err_str(int code);
+const char *finalize_get_status_str(int status);
+// For logs.
+const char *finalize_status_str(int request);

@@ -1,0 +1,87 @@
+// The files by which a job travels through the finalize queue.
+//
+// A request leaves a ticket, named after the job id, in the environment's finalize folder. From there on the
+// file only changes its extension: it is the marker of the job's state, for every program that looks.
+#pragma once
+
+#include "base/core/cstr.h"
+#include "cfg/ktl_cfg.h"
+
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+enum class finalize_marker {
+    ticket, // waits to be picked up
+    job,    // in the queue
+    paused,
+    ready,
+    modified,
+    error,
+    deleted,
+    deleted2 // finalized, then deleted
+};
+
+enum : int { FINALIZE_KEEP_JOB = 0, FINALIZE_THEN_DELETE = 1, FINALIZE_ONLY_DELETE = 2 };
+
+// Which pages are finalized.
+enum : int {
+    FINALIZE_ALL_IMAGES = 0,
+    FINALIZE_MARKED_IMAGES = 4,
+    FINALIZE_MARKED_IMAGES_NORMAL = 5, // the others keep their numbers, as placeholders
+    FINALIZE_WITHOUT_PLACEHOLDER = 6
+};
+
+struct finalize_ticket_t {
+    std::string jobid;
+    std::string capture_path;
+    std::string ktl_job_file;
+    int flags = 0; // for the numbering script
+    int selection = FINALIZE_ALL_IMAGES;
+    int delete_job = FINALIZE_KEEP_JOB;
+    int del_dst_dir = 0;     // empty the destination first
+    int merge = 0;           // every output must be new
+    int delete_previous = 0; // first delete what the last run made
+    int create_time = 0;
+    std::string user, ktl_user; // of the system, and of the workstation
+
+    // Added on the way
+    std::string image_path;
+    int output_complete = 0; // everything is made and on disk, and the deletion of the job has begun
+};
+
+inline constexpr const char *FINALIZE_KEY_IMAGE_PATH = "FinalizeJob.ImagePath";
+inline constexpr const char *FINALIZE_KEY_OUTPUT_COMPLETE = "FinalizeJob.OutputComplete";
+
+std::string finalize_marker_path(cstr jobid, finalize_marker marker);
+bool finalize_marker_exists(cstr jobid, finalize_marker marker);
+// The ids of the jobs that have this marker, the oldest file first.
+std::vector<std::string> finalize_marked_jobs(finalize_marker marker);
+// Failures are logged.
+bool finalize_marker_move(cstr jobid, finalize_marker from, finalize_marker to);
+void finalize_marker_remove(cstr jobid, std::initializer_list<finalize_marker> markers);
+
+// A state of status.h, by the first marker that exists; 0 for none, and for a job finalized and deleted.
+int finalize_get_status(cstr jobid);
+// The same by a marker's path, with or without its extension.
+int finalize_file_get_status(cstr finalize_file);
+// Of all jobs that have a marker, by id, from one look at the folder. Finalized and deleted is told here.
+std::unordered_map<std::string, int> finalize_all_statuses();
+// Not 0 while the job is in a queue: it must then be neither opened nor changed.
+int finalize_active(cstr jobid);
+
+// Whether a text may name a destination folder: 0, or FINALIZE_ERR_INVALID_PATH with a log line.
+int finalize_check_finalize_path(cstr path);
+
+// What a marker holds; missing keys are empty or 0.
+finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker);
+// None when the file is missing or damaged.
+std::optional<finalize_ticket_t> finalize_read_ticket(cstr jobid, finalize_marker marker);
+
+enum class finalize_submitted { queued, already_queued, not_written, not_renamed };
+
+// Hands a job to the queue, as of now and in the name of the current user. What an earlier run left to be
+// resumed is dropped.
+[[nodiscard]] finalize_submitted finalize_submit(const finalize_ticket_t &ticket);

@@ -1,0 +1,401 @@
+// From a job to its files: the builder, with the shipped template, and the run of what it builds.
+#include "base/core/format.h"
+#include "cfg/ktl_cfg.h"
+#include "common/ktl_env.h"
+#include "finalize/create.h"
+#include "finalize/exec.h"
+#include "finalize/selection.h"
+#include "img-list/page_info.h"
+#include "img-list/page_work.h"
+#include "test-env/environment.h"
+#include "test-finalize/scanned_job.h"
+#include "test-images/images.h"
+#include "test-support/pdf_pages.h"
+
+#include <csignal>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+namespace {
+
+using namespace ktl::test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using texts = std::vector<std::string>;
+namespace fs = std::filesystem;
+
+struct Finalize : testing::Test {
+    environment env;
+    temp_dir root{"/dev/shm"};
+    scanned_job job{root.path(), 4};
+    int outcome = 0;
+
+    int build(const finalize_ticket_t &ticket = {}) {
+        job.enqueue(ticket);
+        return finalize_create_job_file(job.id);
+    }
+    int finalize(const finalize_ticket_t &ticket = {}) {
+        int result = build(ticket);
+        return result ? result : finalize_exec_job_file(job.id, outcome);
+    }
+    std::string logs() const {
+        file_tree files = read_tree(job.in_capture("log"));
+        return files["create.log"] + files["exec.log"];
+    }
+    void name_images(const std::string &index_string) {
+        job.definition.formats[0].name = index_string;
+        job.use_formats({"image"});
+    }
+    void make_placeholder(int page) {
+        job.change_entry(page, [](img_list_entry_t &entry) { entry.flag = IMG_FLAG_PLACEHOLDER; });
+    }
+    // The widths of its pages in points: 30 for the job's first, and 6 more for each that follows.
+    static std::string page_widths(const std::string &pdf) {
+        EXPECT_TRUE(is_valid_pdf(pdf));
+        return run_tool({"/bin/sh", "-c",
+                         "pdfinfo -l 99 \"$0\" | awk '/^Page .* size/ {printf \"%.0f \", $4}'", pdf})
+            .output;
+    }
+};
+
+TEST_F(Finalize, ABookBecomesNamedImagesAndOnePdf) {
+    job.set_value("title", "L'été & $(touch X) 50%");
+    ASSERT_EQ(finalize(), 0) << logs();
+    EXPECT_EQ(outcome, FINALIZE_READY);
+    EXPECT_THAT(names_in(job.destination), ElementsAre("book-0001.jpg", "book-0002.jpg", "book-0003.jpg",
+                                                       "book-0004.jpg", "book-multi-page.pdf"));
+    EXPECT_EQ(read_file(job.destination + "/book-0003.jpg"), read_file(job.image_of(3)));
+    std::string pdf = job.destination + "/book-multi-page.pdf";
+    EXPECT_EQ(page_widths(pdf), "30 36 42 48 ");
+    EXPECT_THAT(run_tool({"/usr/bin/pdfinfo", "-meta", pdf}).output, HasSubstr("été &amp; $(touch X) 50%"));
+    EXPECT_THAT(run_tool({"/usr/bin/pdfinfo", pdf}).output,
+                testing::ContainsRegex("Title: +L'été & .\\(touch X\\) 50%\n"));
+    EXPECT_EQ(finalize_read_ticket(job.id, finalize_marker::job)->image_path, job.destination);
+}
+
+TEST_F(Finalize, EveryBuiltInFormatMakesItsFiles) {
+    ::setenv("LC_ALL", "C", 1);
+    scanned_job short_job(root / "Bücher und mehr", 2);
+    texts formats;
+    for (image_files_info_t &format : short_job.definition.formats) {
+        format.name = format.prefix + (format.multipage ? "" : "-%d(page_number)");
+        if (format.flags & IMAGE_FORMAT_BUILTIN)
+            formats.push_back(format.prefix);
+    }
+    short_job.use_formats(formats);
+    short_job.enqueue();
+    ASSERT_EQ(finalize_create_job_file(short_job.id), 0);
+    ASSERT_EQ(finalize_exec_job_file(short_job.id, outcome), 0)
+        << read_file(short_job.in_capture("log/exec.log"));
+    EXPECT_THAT(names_in(short_job.destination),
+                ElementsAre("folpdf.pdf", "foltif.tif", "image-1.jpg", "image-2.jpg", "pdf-1.pdf",
+                            "pdf-2.pdf", "preview-1.jpg", "preview-2.jpg", "tesseract-1.pdf",
+                            "tesseract-2.pdf", "tesseract_mpage.pdf", "tif-1.tif", "tif-2.tif"));
+    for (auto [name, widths] : {std::pair("folpdf", "30 36 "),
+                                {"tesseract_mpage", "30 36 "},
+                                {"pdf-2", "36 "},
+                                {"tesseract-2", "36 "}})
+        EXPECT_EQ(page_widths(short_job.destination + '/' + name + ".pdf"), widths) << name;
+}
+
+TEST_F(Finalize, ASplitAndTurnedPageComesOutInTheFormatOfItsScan) {
+    const std::tuple<const char *, void (*)(const std::string &, const sample_image &), int, const char *,
+                     const char *>
+        cases[] = {{"jpg", write_jpeg, 24, "colormode:truecolor", "JPEG"},
+                   {"tif", write_tiff, 1, "colormode:lineart+tiff_compr:g4", "TIFF"},
+                   {"pgm", write_pnm, 8, "colormode:grayscale", "PGM"}};
+    for (int number = 0; auto [extension, write, bits, settings, kind] : cases) {
+        SCOPED_TRACE(std::string(extension) + ' ' + settings);
+        scanned_job book(root / std::to_string(number++), 0, "100%off");
+        write(root / "scan", {.width = 400, .height = 300, .bits = bits});
+        book.import_page(root / "scan");
+        ASSERT_TRUE(page_info_set(book.in_capture("info/0000/0001"), "settings", settings));
+        {
+            std::unique_ptr<img_store> store = img_store::open(book.place.capture_path);
+            prepared_pages parts =
+                prepare_rescan(store->capture(), store->entry(1),
+                               {{.w = 200, .h = 300}, {.x = 200, .w = 200, .h = 100}}, 90, {});
+            ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, parts.pages, img_store::origin::scan), 2);
+        }
+        book.use_formats({"image", "preview", "foltif", "folpdf"});
+        book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
+
+        auto pictures = [&](const std::string &name) {
+            return run_tool({"/bin/sh", "-c", "identify -format '%m %wx%h ' - <\"$0\"",
+                             book.destination + "/100%off-" + name})
+                .output;
+        };
+        EXPECT_EQ(pictures(std::string("0001.") + extension), kind + std::string(" 300x200 "));
+        EXPECT_THAT(pictures(std::string("0002.") + extension), testing::EndsWith(" 100x200 "));
+        EXPECT_EQ(pictures("multi-page.tif"), "TIFF 300x200 TIFF 100x200 ");
+        EXPECT_EQ(page_widths(book.destination + "/100%off-multi-page.pdf"), "72 24 ");
+    }
+}
+
+TEST_F(Finalize, AnImportedPageIsRecognisedAtItsOwnResolution) {
+    write_jpeg(root / "plate", {.dpi = 600});
+    job.import_page(root / "plate");
+    job.use_formats({"tesseract"});
+    ASSERT_EQ(build(), 0) << logs();
+    EXPECT_THAT(read_file(job.in_capture("finalize.job")),
+                testing::ContainsRegex("0004-ocr[^\n]* --dpi 300 .*0005-ocr[^\n]* --dpi 600 "));
+}
+
+TEST_F(Finalize, AJobThatIsOpenElsewhereIsLeftAloneAndCannotBeOpenedMeanwhile) {
+    {
+        std::unique_ptr<tvk_lock_t> other_program = img_list_lock(job.place.capture_path);
+        EXPECT_EQ(build({.delete_job = FINALIZE_ONLY_DELETE}), 39);
+        other_program.reset();
+        ASSERT_EQ(build({.delete_job = FINALIZE_ONLY_DELETE}), 0);
+        other_program = img_list_lock(job.place.capture_path);
+        EXPECT_EQ(finalize_exec_job_file(job.id, outcome), 39);
+    }
+    auto try_to_open = [&](int, int) {
+        return img_store::open(job.place.capture_path) ? FINALIZE_PAUSED : 0;
+    };
+    job.enqueue();
+    EXPECT_EQ(finalize_create_job_file(job.id, try_to_open), 0);
+    EXPECT_EQ(finalize_exec_job_file(job.id, outcome, try_to_open), 0);
+    EXPECT_TRUE(img_store::open(job.place.capture_path));
+}
+
+TEST_F(Finalize, APageAddedDuringAPauseIsNotDeleted) {
+    ASSERT_EQ(build({.delete_job = FINALIZE_THEN_DELETE}), 0);
+    job.import_page(job.image_of(1));
+    ASSERT_EQ(finalize_create_job_file(job.id), 0);
+    EXPECT_EQ(finalize_exec_job_file(job.id, outcome), 38);
+    EXPECT_EQ(names_in(job.in_capture("images")).size(), 5u);
+}
+
+TEST_F(Finalize, AfterAPowerCutTheLastOutputsAreMadeAgain) {
+    name_images("%d(page_number)");
+    ASSERT_EQ(build(), 0);
+    ASSERT_EQ(finalize_exec_job_file(job.id, outcome,
+                                     [](int, int page) { return page == 3 ? FINALIZE_PAUSED : 0; }),
+              FINALIZE_PAUSED);
+    using namespace std::chrono;
+    const auto cut = fs::file_time_type::clock::now() - years(20);
+    fs::last_write_time(job.in_capture("finalize.job.pos"), cut);
+    for (auto [name, age] : {std::pair("/1.jpg", 3600s), {"/3.jpg", 5s}}) {
+        fs::resize_file(job.destination + name, 10);
+        fs::last_write_time(job.destination + name, cut - age);
+    }
+    ASSERT_EQ(finalize_exec_job_file(job.id, outcome), 0);
+    EXPECT_EQ(read_file(job.destination + "/3.jpg"), read_file(job.image_of(3)));
+    EXPECT_EQ(fs::file_size(job.destination + "/1.jpg"), 10u) << "older work is not repeated";
+}
+
+TEST_F(Finalize, SelectionsChooseAndNumberThePages) {
+    name_images("%d(page_number)");
+    make_placeholder(1);
+    job.change_entry(3, [](img_list_entry_t &entry) { entry.uflags = IMG_UFLAG_MARKED; });
+    const std::tuple<int, texts, std::string> cases[] = {
+        {FINALIZE_ALL_IMAGES, {"2.jpg", "3.jpg", "4.jpg"}, "3.jpg"},
+        {FINALIZE_MARKED_IMAGES, {"1.jpg"}, "1.jpg"},
+        {FINALIZE_MARKED_IMAGES_NORMAL, {"3.jpg"}, "3.jpg"},
+        {FINALIZE_WITHOUT_PLACEHOLDER, {"1.jpg", "2.jpg", "3.jpg"}, "2.jpg"}};
+    for (const auto &[selection, names, third_page] : cases) {
+        ASSERT_EQ(finalize({.selection = selection, .del_dst_dir = 1}), 0) << logs();
+        EXPECT_EQ(names_in(job.destination), names);
+        EXPECT_EQ(read_file(job.destination + '/' + third_page), read_file(job.image_of(3)));
+    }
+}
+
+TEST_F(Finalize, OnlyACompleteCommandFileIsReused) {
+    ASSERT_EQ(build(), 0);
+    std::string file = job.in_capture("finalize.job"), whole = read_file(file);
+    write_file(file + ".pos", "1234");
+    EXPECT_EQ(finalize_create_job_file(job.id, [](int, int) { return FINALIZE_STOPPED; }), 0);
+    EXPECT_TRUE(fs::exists(file + ".pos"));
+
+    fs::resize_file(file, whole.size() - 1);
+    EXPECT_EQ(finalize_create_job_file(job.id, [](int, int page) { return page == 2 ? FINALIZE_PAUSED : 0; }),
+              FINALIZE_STOPPED);
+    EXPECT_FALSE(fs::exists(file) || fs::exists(file + ".pos")
+                 || fs::exists(job.in_capture("finalize-cmd.job-tmp")));
+    EXPECT_EQ(finalize_create_job_file(job.id), 0);
+    EXPECT_EQ(read_file(file), whole);
+}
+
+TEST_F(Finalize, RefusesNamesThatClashOrWouldChangeACommand) {
+    const std::pair<std::string, int> cases[] = {{"it's: été 1", 0},
+                                                 {"x\" delete_dir \"/y", 67},
+                                                 {"x\ny", 67},
+                                                 {"../../capture/" + job.id + "/images/", 67}};
+    name_images("%s(title)%d(page_number)");
+    for (const auto &[title, result] : cases) {
+        job.set_value("title", title);
+        EXPECT_EQ(finalize(), result) << title;
+        EXPECT_FALSE(fs::exists(job.in_capture("finalize.job")));
+    }
+    job.set_value("title", "it's: été 1");
+    EXPECT_EQ(build({.merge = 1}), 73);
+    EXPECT_THAT(logs(), HasSubstr("ERROR(45): File >" + job.destination + "/it's: été 12.jpg< exist"));
+    name_images("same");
+    EXPECT_EQ(build(), 73);
+}
+
+TEST_F(Finalize, RefusesADestinationThatWouldTakeTheCaptures) {
+    fs::create_directory_symlink(root.path(), root / "link");
+    for (const std::string &folder :
+         texts{"/", root.path(), job.place.capture_path, job.in_capture("out"), root / "link/capture"}) {
+        job.definition.image_path = folder;
+        job.save();
+        EXPECT_EQ(build({.del_dst_dir = 1}), 67) << folder;
+    }
+}
+
+TEST_F(Finalize, DeletePreviousTakesOnlyWhatTheLastRunMade) {
+    name_images("old/%d(page_number)");
+    ASSERT_EQ(finalize(), 0);
+    write_file(job.destination + "/foreign", "");
+    name_images("%d(page_number)");
+    ASSERT_EQ(finalize({.delete_previous = 1}), 0);
+    EXPECT_THAT(names_in(job.destination), ElementsAre("1.jpg", "2.jpg", "3.jpg", "4.jpg", "foreign"));
+}
+
+TEST_F(Finalize, TraceLogsGroupTheirEntries) {
+    job.definition.trace_log = {.on = true,
+                                .prefix = "<",
+                                .entry_prefix = "(",
+                                .entry = "%d(page_number)",
+                                .entry_postfix = ")",
+                                .postfix = ">"};
+    auto trace = [&](int pages_per_entry, int entries_per_group) {
+        job.definition.trace_log.schema = pages_per_entry;
+        job.definition.trace_log.entry_schema = entries_per_group;
+        job.use_formats({});
+        EXPECT_EQ(finalize(), 0) << logs();
+        std::string text = read_file(job.destination + "/book.idx");
+        std::erase(text, '\n');
+        return text;
+    };
+    EXPECT_EQ(trace(1, 0), "<1234>");
+    EXPECT_EQ(trace(2, 0), "<24>");
+    EXPECT_EQ(trace(1, 2), "<(12)(34)>");
+    EXPECT_EQ(trace(1, 3), "<(123)(4)>");
+    EXPECT_EQ(trace(2, 1), "<(2)(4)>");
+    EXPECT_EQ(trace(2, 3), "<()>");
+    make_placeholder(1);
+    make_placeholder(4);
+    EXPECT_EQ(trace(1, 0), "<23>");
+}
+
+TEST_F(Finalize, TextFilesAndTheBatchScriptComeForEveryPage) {
+    write_file(root / "batch", "echo $7 >\"$2.seen\"");
+    job.definition.text_files = {
+        .on = true, .file = "%d(page_number).txt", .entry = "%s(title) %d(page_number)"};
+    job.definition.finalize_batch = root / "batch";
+    job.set_value("title", "\"two\"\n\\lines");
+    name_images("%d(page_number)");
+    ASSERT_EQ(finalize(), 0) << logs();
+    EXPECT_EQ(read_file(job.destination + "/3.txt"), "\"two\"\n\\lines 3");
+    EXPECT_EQ(read_file(job.destination + "/3.jpg.seen"), "0000/0002\n");
+}
+
+TEST_F(Finalize, DeletingLeavesTheOutputsAndTheLog) {
+    for (auto [mode, state] : {std::pair(FINALIZE_THEN_DELETE, FINALIZE_FINALIZED_DELETED),
+                               {FINALIZE_ONLY_DELETE, FINALIZE_DELETED}}) {
+        scanned_job doomed(root / std::to_string(mode), 2);
+        doomed.enqueue({.delete_job = mode});
+        ASSERT_EQ(finalize_create_job_file(doomed.id), 0);
+        EXPECT_EQ(finalize_exec_job_file(doomed.id, outcome), 0);
+        EXPECT_EQ(outcome, state);
+        EXPECT_EQ(names_in(doomed.destination).size(), mode == FINALIZE_THEN_DELETE ? 3u : 0u);
+        EXPECT_FALSE(fs::exists(doomed.place.capture_path) || fs::exists(doomed.place.job_file));
+        EXPECT_THAT(read_file(KTL_ENV->path_tmp + '/' + doomed.id + "/log/exec.log"), HasSubstr(" Ready\n"));
+    }
+}
+
+TEST_F(Finalize, AnInterruptedDeletionNeverTouchesTheOutputsAgain) {
+    for (int statements = 0, result = 1; result != 0; statements++) {
+        SCOPED_TRACE(statements);
+        scanned_job doomed(root / std::to_string(statements), 1);
+        doomed.use_formats({"image"});
+        doomed.enqueue({.delete_job = FINALIZE_THEN_DELETE, .del_dst_dir = 1});
+        ASSERT_EQ(finalize_create_job_file(doomed.id), 0);
+        result = finalize_exec_job_file(doomed.id, outcome, [left = statements](int, int) mutable {
+            return left-- ? 0 : FINALIZE_DESTROYED;
+        });
+        // Also after the whole run: the program may die before the marker changes.
+        ASSERT_EQ(finalize_create_job_file(doomed.id), 0);
+        ASSERT_EQ(finalize_exec_job_file(doomed.id, outcome), 0);
+        EXPECT_EQ(outcome, FINALIZE_FINALIZED_DELETED);
+        EXPECT_THAT(names_in(doomed.destination), ElementsAre("book-0001.jpg"));
+        EXPECT_FALSE(fs::exists(doomed.place.capture_path) || fs::exists(doomed.place.job_file));
+    }
+}
+
+TEST_F(Finalize, ADamagedJobFailsAndKeepsItsCaptures) {
+    const std::tuple<const char *, std::function<void(scanned_job &)>, int> cases[] = {
+        {"image", [](scanned_job &damaged) { fs::remove(damaged.image_of(2)); }, 1},
+        {"folpdf", [](scanned_job &damaged) { fs::remove(damaged.image_of(2)); }, 1},
+        {"foltif", [](scanned_job &damaged) { fs::remove(damaged.image_of(2)); }, 1},
+        {"image", [](scanned_job &damaged) { fs::remove(damaged.in_capture("info/0000/0001")); }, 54},
+        {"image", [](scanned_job &damaged) { damaged.change_entry(2, [](auto &entry) { entry.flag = 0; }); },
+         50},
+        {"image", [](scanned_job &damaged) { fs::remove(damaged.in_capture("file-list")); }, 20},
+        {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/num-script", "function {"); }, 42},
+        {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/job-index", "string \""); }, 40},
+        {"none", [](scanned_job &) {}, 84},
+        {"folpdf",
+         [](scanned_job &damaged) {
+             fs::create_directories(KTL_ENV->path_tmp + '/' + damaged.id);
+             write_file(KTL_ENV->path_tmp + '/' + damaged.id + "/info", "no folder for the metadata");
+         },
+         98},
+        {"image", [](scanned_job &damaged) { write_file(damaged.out, "no folder"); }, 28}};
+    for (int number = 0; const auto &[format, damage, expected] : cases) {
+        SCOPED_TRACE(number);
+        scanned_job damaged(root / std::to_string(number++), 3);
+        damaged.use_formats({format});
+        damage(damaged);
+        file_tree images = read_tree(damaged.in_capture("images"));
+        damaged.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+        int result = finalize_create_job_file(damaged.id);
+        EXPECT_EQ(result ? result : finalize_exec_job_file(damaged.id, outcome), expected);
+        EXPECT_EQ(read_tree(damaged.in_capture("images")), images);
+    }
+}
+
+// No file can grow beyond the limit, as on a disk that is full.
+TEST_F(Finalize, AFullDiskIsAnErrorWhereverItStrikes) {
+    ASSERT_EQ(finalize(), 0);
+    std::size_t pdf_size = fs::file_size(job.destination + "/book-multi-page.pdf");
+    file_tree images = read_tree(job.in_capture("images"));
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    for (rlim_t bytes = 200; bytes < pdf_size - 100; bytes += pdf_size / 12) {
+        job.enqueue({.delete_job = FINALIZE_THEN_DELETE, .del_dst_dir = 1});
+        rlimit limit{bytes, before.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+        bool failed = finalize_create_job_file(job.id) != 0 || finalize_exec_job_file(job.id, outcome) != 0;
+        ::setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_TRUE(failed) << bytes;
+        ASSERT_EQ(read_tree(job.in_capture("images")), images) << bytes;
+    }
+}
+
+TEST(RescanRecovery, ConvertsToTheFormatOfTheFirstScan) {
+    temp_dir dir;
+    const std::tuple<const char *, const char *, const char *> cases[] = {
+        {"tif", "tiff_compr:lzw+colormode:grayscale",
+         " -format tiff -compress lzw  -colorspace gray -depth 8  -define tiff:predictor=1"},
+        {"tif", "colormode:lineart+tiff_compr:g4", " -format tiff -compress group4   -monochrome -depth 1 "},
+        {"tif", "dpi:300", " -format tiff -compress none  "},
+        {"png", "colormode:photo", ""},
+        {"jpg\\\" -write \\\"x", "", "refused"}};
+    for (auto [extension, settings, options] : cases) {
+        write_file(dir / "info",
+                   ktl::format("version=2\nstring format \"%s\"\nint format_id 7\nstring settings \"%s\"\n",
+                               extension, settings));
+        auto recovery = ktl::finalize::rescan_recovery(dir / "info");
+        EXPECT_EQ(recovery ? recovery->options : "refused", options);
+    }
+}
+
+} // namespace

@@ -1,0 +1,239 @@
+// The interpreter, on command files written by hand.
+#include "common/ktl_env.h"
+#include "finalize/exec.h"
+#include "img-name/img_msg.h"
+#include "test-env/environment.h"
+#include "test-finalize/scanned_job.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <regex>
+
+namespace {
+
+using namespace ktl::test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+struct Exec : testing::Test {
+    environment env;
+    temp_dir root{"/dev/shm"};
+    scanned_job job{root.path(), 3};
+    int outcome = 0;
+
+    Exec() { job.enqueue(); }
+    ~Exec() override { finalize_prop.error_collection_mode = 0; }
+
+    // In the statements CAP, OUT and ROOT stand for the folders, and an apostrophe for a quote inside a text.
+    void write(std::string body, const std::string &head = "") {
+        for (auto [name, text] : {std::pair<const char *, std::string>("CAP", job.place.capture_path),
+                                  {"OUT", job.destination},
+                                  {"ROOT", root.path()},
+                                  {"'", "\\\""}})
+            body = std::regex_replace(body, std::regex(name), text);
+        job.write_command_file(body, head);
+    }
+    int run(const finalize_stop_test_t &stop_test = {}) {
+        return finalize_exec_job_file(job.id, outcome, stop_test);
+    }
+    int run(const std::string &body, const std::string &head = "") {
+        write(body, head);
+        return run();
+    }
+    // Answers `request` when that many statements are done.
+    static finalize_stop_test_t after(int statements, int request = FINALIZE_PAUSED) {
+        return [=](int, int) mutable { return statements-- == 0 ? request : 0; };
+    }
+    std::string log() const { return read_file(job.in_capture("log/exec.log")); }
+    std::string output(const std::string &name) const { return read_file(job.destination + '/' + name); }
+};
+
+TEST_F(Exec, RunsEveryFileStatement) {
+    std::string first = read_file(job.image_of(1)), second = read_file(job.image_of(2));
+    EXPECT_EQ(run(R"(/* a comment */ start "file-list" multi stray ? job_name
+        move_image "images" "a/1.jpg" 1   copy_image "images" "2.jpg" 0x2
+        text_file "CAP/note" "one\n" "two\n"   move_file "note" "b/note"   move_file_dst "b/note" "c/note"
+        copy "OUT/c/note" "OUT/gone"   move "OUT/2.jpg" "OUT/2.jpg"   delete_file "OUT/gone"   delete_file ""
+        echo "x" "OUT/log"  echo append utf8 "y" "OUT/log"  echo "old" "OUT/last"  echo overwrite "new" "OUT/last"
+        copy_dir "OUT/c" "OUT/d"   create_dir "OUT/e/f"   delete_empty_dir "OUT"   delete_dir "CAP/never"
+        info "all done" finish "file-list")"),
+              0);
+    EXPECT_EQ(outcome, FINALIZE_READY);
+    EXPECT_EQ(read_tree(job.destination), (file_tree{{"2.jpg", second},
+                                                     {"a/1.jpg", first},
+                                                     {"c/note", "one\ntwo\n"},
+                                                     {"d/note", "one\ntwo\n"},
+                                                     {"last", "new"},
+                                                     {"log", "xy"}}));
+    EXPECT_FALSE(fs::exists(job.image_of(1)) || fs::exists(job.destination + "/e"));
+    EXPECT_THAT(log(), HasSubstr("ERROR(51.1): line 3 unexpected token 63 ?"));
+    EXPECT_THAT(log(), HasSubstr("ERROR(51.2): line 3 unexpected token 20002"));
+    EXPECT_TRUE(fs::exists(job.in_capture("log/finalize.job")));
+    EXPECT_FALSE(fs::exists(job.in_capture("finalize.job"))
+                 || fs::exists(job.in_capture("finalize.job.pos")));
+}
+
+TEST_F(Exec, RefusesAWrongHead) {
+    const std::tuple<const char *, int, const char *> cases[] = {
+        {"finalize_job_file_version 2 head {}", 19, "ERROR(10): Version doesn't match"},
+        {"junk eof", 22, "ERROR(7): line 1 expected head"},
+        {"finalize_job_file_version 1 head { capture_path \"/c\" }", 22, "ERROR(64): line 1 error in head"},
+        {"finalize_job_file_version 1 head { junk }", 22, "ERROR(65): line 1 unexpected token 256"},
+        {"finalize_job_file_version 1 head { image_path 3 }", 22, "ERROR(57): line 1 expected string(33)"}};
+    for (auto [file, result, line] : cases) {
+        write_file(job.in_capture("finalize.job"), file);
+        EXPECT_EQ(run(), result) << file;
+        EXPECT_THAT(log(), HasSubstr(line));
+    }
+    fs::remove(job.in_capture("finalize.job"));
+    EXPECT_EQ(run(), 18);
+    EXPECT_EQ(finalize_exec_job_file("no such job", outcome), 77);
+}
+
+TEST_F(Exec, AFailedStatementEndsTheRunAndLeavesNoOutput) {
+    const std::tuple<const char *, int, const char *> cases[] = {
+        {R"(move_image "images" 1)", 22, "ERROR(14): line 3 expected string(02)"},
+        {R"(start "nothing")", 20, "ERROR(120)"},
+        {R"(start "file-list" move_image "images" "x" 9)", 30, "ERROR(84): read src list"},
+        {R"(abort_lock)", 7, "ERROR(128)"},
+        {R"(copy "CAP/nothing" "OUT/x")", 43, "ERROR(67) copy file"},
+        {R"(move "CAP/file-list" "CAP/file-list/x")", 28, "ERROR(66)"},
+        {R"(echo "x" "OUT/nowhere/x")", 87, "ERROR(122)"},
+        {R"(echo "x" "/dev/full")", 98, "ERROR(98) ERROR: Write file"},
+        {R"(call 0 0 "OUT/x" "true")", 43, "ERROR(126)"},
+        {R"(call 0 0 "OUT/x" "no-such-program")", 46, "no-such-program: No such file"},
+        {R"(call 0 0 "OUT/x" "sh -c 'echo half >OUT/x; echo it broke >&2; exit 3'")", 1, "start\nit broke\n"},
+        {R"(callext log=0 dstfile="OUT/x" prg="sh -c 'echo half >OUT/x; kill -9 $$'";)", 1, "ret=1"},
+        {R"(callext dstfile="OUT/x" tmpfile="ROOT/none" prg="touch OUT/x";)", 43, "ERROR copy file"},
+        {R"(callext prg="true";)", 90, "ERROR(157)"},
+        {R"(callpf 0 0 "OUT/x" "true" "OUT/nowhere/par" "")", 88, "ERROR(145)"},
+        {R"(start "file-list" finalize_batch "images" "x" 1)", 49, "ERROR(108): missing"}};
+    for (auto [body, result, line] : cases) {
+        SCOPED_TRACE(body);
+        fs::remove(job.in_capture("finalize.job.pos"));
+        EXPECT_EQ(run(body + std::string(R"( text_file "OUT/later" "x")")), result);
+        EXPECT_EQ(outcome, FINALIZE_ERROR);
+        EXPECT_THAT(log(), HasSubstr(line));
+        EXPECT_THAT(names_in(job.destination), ElementsAre());
+        EXPECT_TRUE(fs::exists(job.in_capture("finalize.job")));
+    }
+}
+
+TEST_F(Exec, CallsGetTheirFilesAndAttempts) {
+    write_file(root / "source", "page");
+    EXPECT_EQ(run(R"(
+        call unicode 0 0 withext "ROOT/source" "ROOT/in.tif" "OUT/a b" "cp ROOT/in.tif 'OUT/a b'"
+        call 0 0 withext "ROOT/source" "ROOT/source" "OUT/same" "cp ROOT/source OUT/same"
+        callpf utf8 0 1 "OUT/pf" "cp ROOT/par OUT/pf" "ROOT/par" "-dpi 300"
+        call 0 0 "OUT/$(x);*" "touch OUT/$(x);*"
+        call 0 0 "OUT/loud" "sh -c 'head -c 5000000 /dev/zero | tee OUT/loud >&2'"
+        callext statuscheck encoding=utf8 retry=2 dstfile="OUT/third" tmpfile="ROOT/tries" prg="sh" parameter="-c"
+            parameter="'echo . >>ROOT/tries; test $(wc -l <ROOT/tries) = 3'")"),
+              0);
+    EXPECT_EQ(output("a b"), "page");
+    EXPECT_EQ(output("pf"), "-dpi 300");
+    EXPECT_EQ(output("third"), ".\n.\n.\n");
+    EXPECT_TRUE(fs::exists(root / "source") && !fs::exists(root / "in.tif"));
+}
+
+TEST_F(Exec, TheOcrToolsGetTheEnvironmentThatTheyNeed) {
+    ::setenv("LC_ALL", "C", 1);
+    ::unsetenv("OMP_THREAD_LIMIT");
+    for (const char *name : {"tesseract", "pdftk"}) {
+        write_file(root / name, "#!/bin/sh\necho $LC_ALL $OMP_THREAD_LIMIT >$1\n");
+        fs::permissions(root / name, fs::perms::owner_all);
+    }
+    EXPECT_EQ(run(R"(call 0 0 "OUT/a" "ROOT/tesseract OUT/a" call 0 0 "OUT/b" "ROOT/pdftk OUT/b")"), 0);
+    EXPECT_EQ(output("a") + output("b"), "C 1\nC.UTF-8\n");
+}
+
+TEST_F(Exec, TheBatchScriptGetsElevenArguments) {
+    write_file(root / "my batch",
+               R"(printf '%s\n' "$@" >"$2"; test $7 = 0000/0000 || { echo torn >"$4"; exit 2; })");
+    EXPECT_EQ(
+        run(R"(start "file-list" finalize_batch "images" "sub/p 1.jpg" 1 finalize_batch_cmd "images" "2" 2)",
+            "batch_file \"" + root / "my batch" + "\""),
+        1);
+    std::string expected;
+    for (const std::string &word :
+         std::vector<std::string>{job.image_of(1), job.destination + "/sub/p 1.jpg", job.in_capture("tmp"),
+                                  job.in_capture("tmp/finalize-batch.log"), job.place.capture_path,
+                                  job.destination, "0000/0000", "UnknownJobName", job.destination + "/sub",
+                                  "p 1", KTL_ENV->path_tmp + '/' + job.id + "/finalize-batch-tmp-file"})
+        expected += word + '\n';
+    EXPECT_EQ(read_tree(job.destination), (file_tree{{"sub/p 1.jpg", expected}}));
+    EXPECT_THAT(log(), HasSubstr("torn"));
+}
+
+TEST_F(Exec, APausedRunDoesNothingTwice) {
+    write(R"(delete_file "OUT/1" start "file-list" delete_dst_dir "OUT" move_image "images" "1" 1
+             echo append "e" "OUT/count" call 0 0 "OUT/c" "sh -c 'printf c | tee OUT/c >>OUT/count'"
+             position 3 move_image "images" "2" 2 finish "file-list")");
+    for (int statements = 0; statements <= 9; statements++)
+        ASSERT_EQ(run(after(statements)), FINALIZE_PAUSED);
+    std::pair<int, int> progress;
+    EXPECT_EQ(run([&](int total, int position) { return progress = {total, position}, 0; }), 0);
+    EXPECT_EQ(progress, std::pair(4, 3));
+    EXPECT_THAT(names_in(job.destination), ElementsAre("1", "2", "c", "count"));
+    EXPECT_EQ(output("count"), "ec");
+}
+
+TEST_F(Exec, AStoppedRunStartsAfresh) {
+    write(R"(info "one" info "two")");
+    EXPECT_EQ(run(after(1, FINALIZE_STOPPED)), FINALIZE_STOPPED);
+    EXPECT_FALSE(fs::exists(job.in_capture("finalize.job"))
+                 || fs::exists(job.in_capture("finalize.job.pos")));
+}
+
+TEST_F(Exec, AMoveThatWasDoneButNotNotedKeepsThePage) {
+    write(R"(start "file-list" position 0 move_image "images" "1" 1 move_image "images" "2" 2)");
+    ASSERT_EQ(run(after(1)), FINALIZE_PAUSED);
+    file_tree pages = {{"1", read_file(job.image_of(1))}, {"2", "of another book"}};
+    fs::rename(job.image_of(1), job.destination + "/1");
+    // Only the first can have been under way: the second source is simply missing.
+    fs::remove(job.image_of(2));
+    write_file(job.destination + "/2", pages["2"]);
+    EXPECT_EQ(run(), FINALIZE_ERR_MOVE);
+    EXPECT_THAT(log(), HasSubstr("move ready >" + job.image_of(1)));
+    EXPECT_EQ(read_tree(job.destination), pages);
+}
+
+TEST_F(Exec, HalfAFileOfARepeatedCallIsNotTakenForDone) {
+    write(
+        R"(call 0 0 "OUT/x" "sh -c 'printf half >OUT/x; rm ROOT/die && kill -9 $PPID; printf whole >OUT/x'" info "")");
+    ASSERT_EQ(run(after(2)), FINALIZE_PAUSED);
+    fs::resize_file(job.destination + "/x", 0); // as after a power cut
+    write_file(root / "die", "");
+    EXPECT_EXIT(run(), testing::KilledBySignal(SIGKILL), "");
+    write_file(job.destination + "/x", "half");
+    EXPECT_EQ(run(), 0);
+    EXPECT_EQ(output("x"), "whole");
+}
+
+TEST_F(Exec, CollectedErrorsBecomeMessagesAndSaveTheCaptures) {
+    finalize_prop.error_collection_mode = 1;
+    EXPECT_EQ(run(R"(start "file-list" srcid "0000/0001" call 0 0 "OUT/1" "sh -c 'echo too dark; false'"
+                     srcid "null" call 0 0 "OUT/2" "sh -c 'echo of no page; false'" call 0 0 "OUT/3" "touch OUT/3"
+                     abort_lock delete_dir "CAP/images")"),
+              FINALIZE_ERR_COLLECTED);
+    EXPECT_THAT(names_in(job.destination), ElementsAre("3"));
+    EXPECT_THAT(tvk_usr_msg_read_history(job.place.capture_path, "0000/0001").value_or(""),
+                HasSubstr("too dark"));
+    EXPECT_TRUE(fs::exists(job.image_of(1)));
+    EXPECT_EQ(run(), FINALIZE_ERR_COLLECTED) << "a resumed run has to try the failed calls again";
+}
+
+TEST_F(Exec, TheCaptureFolderGoesOnlyAfterAWholeCopy) {
+    fs::create_directories(job.destination + "/log/images/0000/0001"); // in the way of a page
+    EXPECT_EQ(run("move_log_files"), 0);
+    EXPECT_TRUE(fs::exists(job.image_of(2)));
+
+    fs::remove_all(job.destination);
+    std::string page = read_file(job.image_of(2));
+    EXPECT_EQ(run(R"(move_log_files start "nothing")"), 20);
+    EXPECT_EQ(output("log/images/0000/0001"), page);
+    EXPECT_FALSE(fs::exists(job.place.capture_path));
+}
+
+} // namespace

@@ -1,0 +1,283 @@
+// The queue with its worker and its files, without a window.
+#include "common/ktl_env.h"
+#include "finalize/queue.h"
+#include "test-env/environment.h"
+#include "test-finalize/scanned_job.h"
+
+#include <csignal>
+#include <deque>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <random>
+#include <sys/wait.h>
+
+namespace {
+
+using namespace ktl::test;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using enum finalize_marker;
+namespace fs = std::filesystem;
+
+struct Queue : testing::Test, finalize_observer {
+    environment env;
+    temp_dir root{"/dev/shm"};
+    std::deque<scanned_job> jobs;
+    std::vector<std::string> events;
+    ktl::stop_flag woken;
+    std::optional<finalize_queue> queue{*this};
+
+    void reports_waiting() override { woken.set(); }
+    void job_failed(const finalize_row_t &, int result) override {
+        events.push_back("failed " + std::to_string(result));
+    }
+    void ran_dry() override { events.push_back("dry"); }
+    void notice(const char *text, bool) override { events.push_back(text); }
+
+    // A job whose one outside program notes its process id and lasts until the job is released.
+    const std::string &add_job() {
+        scanned_job &job = jobs.emplace_back(root / std::to_string(jobs.size()), 1);
+        job.submit();
+        write_file(job.in_capture("work"), "cd $(dirname $0); echo $$ >pid; echo half >$1; touch started\n"
+                                           "until test -e released; do sleep 0.01; done; ! test -s released");
+        std::string made = job.destination + "/made";
+        job.write_command_file("position 1 call 0 0 \"" + made + "\" \"sh " + job.in_capture("work") + ' '
+                               + made + "\" info \"\"");
+        queue->check_new_jobs();
+        return job.id;
+    }
+    void release(int job, bool to_fail = false) {
+        write_file(root / "verdict", to_fail ? "fail" : "");
+        fs::rename(root / "verdict", jobs[job].in_capture("released"));
+    }
+    bool work_until(const std::function<bool()> &done) {
+        for (auto end = std::chrono::steady_clock::now() + 120s; std::chrono::steady_clock::now() < end;) {
+            woken.clear();
+            queue->apply_reports();
+            if (done())
+                return true;
+            woken.wait_for(5ms);
+        }
+        return false;
+    }
+    bool until_started(int job) {
+        return work_until([&] { return fs::remove(jobs[job].in_capture("started")); });
+    }
+    bool until_idle() {
+        return work_until([&] { return !queue->is_running(); });
+    }
+    void restart() {
+        queue.reset();
+        queue.emplace(*this);
+        queue->check_new_jobs();
+    }
+    // Of the jobs in the order of their making.
+    std::string states() const {
+        std::string text;
+        for (const scanned_job &job : jobs)
+            if (const finalize_row_t *row = queue->find(job.id))
+                text += std::to_string(row->rank) + ':' + finalize_get_status_str(row->status) + ' ';
+        return text;
+    }
+    bool program_runs(int job) const {
+        return ::kill(std::stoi(read_file(jobs[job].in_capture("pid"))), 0) == 0;
+    }
+};
+
+TEST_F(Queue, MarkersTellAJobsState) {
+    const std::string &id = jobs.emplace_back(root.path(), 0).id;
+    const std::tuple<finalize_marker, int, int> steps[] = {{deleted2, 0, 0}, {deleted, 256, 0},
+                                                           {error, 8, 0},    {modified, 16, 0},
+                                                           {ready, 4, 0},    {paused, 32, 1}};
+    for (auto [marker, status, active] : steps) {
+        write_file(finalize_marker_path(id, marker), "");
+        EXPECT_EQ(finalize_get_status(id), status);
+        EXPECT_EQ(finalize_file_get_status(finalize_marker_path(id, error)), status);
+        EXPECT_EQ(finalize_active(id), active);
+    }
+    write_file(jobs[0].in_capture("finalize.job"), "eof");
+    jobs[0].submit({.flags = 7, .merge = 1});
+    EXPECT_EQ(finalize_active(id), 2);
+    EXPECT_FALSE(finalize_marker_exists(id, ready) || fs::exists(jobs[0].in_capture("finalize.job")));
+    EXPECT_EQ(finalize_submit({.jobid = id}), finalize_submitted::already_queued);
+    EXPECT_EQ(finalize_read_ticket(id, ticket)->flags, 7);
+}
+
+TEST_F(Queue, RunsOneJobAfterTheOtherAlsoAfterAFailure) {
+    std::string first = add_job(), second = add_job(), third = add_job();
+    queue->start_jobs();
+    ASSERT_TRUE(work_until([&] { return queue->find(first)->image_total == "2/4"; }));
+    EXPECT_EQ(queue->find(first)->progress, 25);
+    EXPECT_EQ(states(), "1:Running 2:Wait 3:Wait ");
+    EXPECT_FALSE(queue->remove_job(first));
+    release(0, true);
+    ASSERT_TRUE(until_started(1));
+    EXPECT_EQ(states(), "0:Error 1:Running 2:Wait ");
+    release(1);
+    release(2);
+    ASSERT_TRUE(until_idle());
+    EXPECT_THAT(events, ElementsAre("failed 1", "dry"));
+    EXPECT_EQ(finalize_get_status(first), FINALIZE_ERROR);
+    EXPECT_EQ(finalize_log_path(*queue->find(first)), jobs[0].in_capture("log/exec.log"));
+
+    finalize_marker_move(second, ready, modified);
+    restart();
+    EXPECT_EQ(states(), "0:Error 0:Modified 0:Ready ");
+    jobs[2].submit();
+    queue->check_new_jobs();
+    queue->clear_list();
+    EXPECT_EQ(states(), "1:Wait ");
+    EXPECT_EQ(finalize_get_status(first) + finalize_get_status(second), 0);
+}
+
+TEST_F(Queue, AJobThatLeavesWhileWaitingHoldsNobodyUp) {
+    std::string aborted = add_job(), removed = add_job();
+    add_job();
+    EXPECT_TRUE(queue->remove_job(removed));
+    queue->abort_job(aborted);
+    EXPECT_EQ(states(), "0:Aborted 1:Running ");
+    EXPECT_EQ(finalize_active(aborted) + finalize_active(removed), 0);
+}
+
+TEST_F(Queue, AbortEndsTheProgramAndSparesANewRequest) {
+    std::string id = add_job();
+    queue->start_jobs();
+    ASSERT_TRUE(until_started(0));
+    queue->start_auto = false;
+    queue->abort_job(id);
+    EXPECT_EQ(states(), "0:Aborted ");
+    fs::copy_file(finalize_marker_path(id, job), finalize_marker_path(id, ticket));
+    ASSERT_TRUE(until_idle());
+    EXPECT_FALSE(program_runs(0) || fs::exists(jobs[0].destination + "/made"));
+    EXPECT_EQ(states(), "1:Wait ");
+    EXPECT_TRUE(finalize_marker_exists(id, job));
+}
+
+TEST_F(Queue, APauseHoldsTheQueueUntilAJobIsStartedByHand) {
+    std::string id = add_job();
+    add_job();
+    queue->start_jobs();
+    ASSERT_TRUE(until_started(0));
+    queue->pause_job(id);
+    release(0);
+    ASSERT_TRUE(until_idle());
+    queue->start_jobs();
+    EXPECT_EQ(states(), "1:Pause 2:Wait ");
+    EXPECT_EQ(finalize_get_status(id), FINALIZE_PAUSE);
+    EXPECT_THAT(events, ElementsAre());
+
+    queue->start_job(id);
+    EXPECT_EQ(states(), "2:Running 1:Wait ");
+    ASSERT_TRUE(until_started(1));
+    EXPECT_EQ(states(), "0:Ready 1:Running ");
+    EXPECT_FALSE(fs::exists(jobs[0].in_capture("started"))) << "its program ran twice";
+}
+
+TEST_F(Queue, TheEndOfTheProgramEndsTheOutsideProgramAndTheNextStartResumes) {
+    add_job();
+    add_job();
+    queue->start_jobs();
+    ASSERT_TRUE(until_started(0));
+    {
+        finalize_queue of_another_program(*this);
+        of_another_program.check_new_jobs();
+        of_another_program.start_jobs();
+        EXPECT_FALSE(of_another_program.is_loaded() || of_another_program.is_running());
+    }
+    restart();
+    EXPECT_FALSE(program_runs(0));
+    EXPECT_EQ(states(), "1:Wait 2:Wait ");
+    queue->start_jobs();
+    EXPECT_TRUE(until_started(0));
+}
+
+TEST_F(Queue, APauseAfterTheLastStatementComesTooLate) {
+    scanned_job job(root.path(), 1);
+    job.enqueue();
+    job.write_command_file("");
+    std::vector<int> codes;
+    finalize_thread_t worker(job.id, [&](const finalize_status_t &report) {
+        codes.push_back(report.code);
+        if (report.code == FINALIZE_REPORT_EXEC_PROGRESS)
+            worker.stop(FINALIZE_THREAD_PAUSE);
+    });
+    ASSERT_TRUE(worker.start());
+    ASSERT_TRUE(work_until([&] { return !worker.busy(); }));
+    EXPECT_THAT(codes, ElementsAre(0, 1, 2, 4, FINALIZE_REPORT_READY, FINALIZE_REPORT_CLEANUP));
+}
+
+TEST_F(Queue, TheMarkersMendAStaleOrDamagedList) {
+    std::string done = add_job();
+    add_job();
+    queue.reset();
+    finalize_marker_move(done, job, ready);
+    restart();
+    EXPECT_EQ(states(), "0:Ready 1:Wait ");
+
+    queue.reset();
+    write_file(KTL_ENV->path_finalize_jobs + "/job-list", "group {{");
+    write_file(finalize_marker_path("torn", ticket), "group {{");
+    restart();
+    fs::copy_file(finalize_marker_path(jobs[1].id, job), finalize_marker_path(jobs[1].id, ticket));
+    queue->check_new_jobs();
+    queue->check_new_jobs();
+    EXPECT_EQ(states(), "0:Ready 1:Wait ");
+    EXPECT_THAT(events, ElementsAre("ERROR: open finalize job list.", "ERROR: open finalize job.",
+                                    "INFO: finalize job exist."));
+    EXPECT_EQ(finalize_active("torn"), 0);
+}
+
+// KTL_KILL_ROUNDS asks for a longer run.
+TEST_F(Queue, KilledAtAnyMomentItEndsWithTheSameFiles) {
+    queue.reset();
+    auto new_job = [&]() -> scanned_job & {
+        scanned_job &job = jobs.emplace_back(root / std::to_string(jobs.size()), 4);
+        job.definition.trace_log.on = job.definition.text_files.on = true;
+        job.save();
+        job.submit(
+            {.delete_job = jobs.size() % 2 ? FINALIZE_THEN_DELETE : FINALIZE_KEEP_JOB, .del_dst_dir = 1});
+        return job;
+    };
+    auto start_program = [&] {
+        pid_t program = ::fork();
+        if (program == 0) {
+            restart();
+            queue->start_jobs();
+            ::_exit(until_idle() ? 0 : 1);
+        }
+        return program;
+    };
+    // A PDF holds the time of its making.
+    auto outputs = [](const scanned_job &job) {
+        file_tree files = read_tree(job.destination);
+        files["book-multi-page.pdf"] = std::to_string(files["book-multi-page.pdf"].size());
+        return files;
+    };
+
+    scanned_job &undisturbed = new_job();
+    auto begin = std::chrono::steady_clock::now();
+    ::waitpid(start_program(), nullptr, 0);
+    auto duration = std::chrono::steady_clock::now() - begin;
+    ASSERT_EQ(outputs(undisturbed).size(), 10u);
+
+    std::mt19937 random(1);
+    const char *wanted = std::getenv("KTL_KILL_ROUNDS");
+    for (int round = 0; round < (wanted ? std::atoi(wanted) : 6); round++) {
+        scanned_job &job = new_job();
+        bool deletes = jobs.size() % 2;
+        for (int kill = 0; kill < 3; kill++) {
+            pid_t program = start_program();
+            std::this_thread::sleep_for(duration * (random() % 700) / 1000); // the moment, not a wait
+            ::kill(program, SIGKILL);
+            ::waitpid(program, nullptr, 0);
+        }
+        ::waitpid(start_program(), nullptr, 0);
+        ASSERT_TRUE(finalize_marker_exists(job.id, deletes ? deleted2 : ready))
+            << round << testing::PrintToString(read_tree(job.in_capture("log")));
+        ASSERT_EQ(names_in(job.destination), names_in(undisturbed.destination)) << round;
+        ASSERT_EQ(outputs(job), outputs(undisturbed)) << round;
+        ASSERT_EQ(fs::exists(job.place.capture_path), !deletes) << round;
+    }
+}
+
+} // namespace
