@@ -1,0 +1,37 @@
+#include "gui/dialog/scanner_wait.h"
+
+#include "base/text/lingo.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/tvk_popup.h"
+#include "gui/toolkit/widget.h"
+
+#include <future>
+
+using namespace std::chrono_literals;
+
+bool ktl::wait_for_scanner(GtkWidget *parent, tvk_skv_t &session, const std::function<void()> &requests) {
+    std::future<void> work = std::async(std::launch::async, std::cref(requests));
+    auto is_done = [&work](std::chrono::milliseconds wait) {
+        return work.wait_for(wait) == std::future_status::ready;
+    };
+    if (is_done(250ms))
+        return true;
+
+    GtkWidget *popup = tvk_popup_new();
+    tvk_popup_set_text(popup, lingo_get_string("common", "Waiting for the scanner"));
+    tvk_popup_add_answer(popup, lingo_get_string("common", "Cancel"), 0);
+    timer poll;
+    poll.start(50, [&is_done, box = weak(popup)] {
+        if (box && is_done(0ms))
+            gtk_widget_destroy(box.get());
+        return bool(box);
+    });
+    tvk_popup_run(popup, parent);
+    if (is_done(0ms))
+        return true;
+    do // again and again, since some requests take a stop back when they begin
+        skv_set_stop(&session, 1);
+    while (!is_done(100ms));
+    skv_set_stop(&session, 0);
+    return false;
+}

@@ -1,0 +1,112 @@
+// A window's table of keys that are bound to commands, and the files that keep it. For the GTK thread.
+#pragma once
+
+#include "base/core/cstr.h"
+#include "base/net/remote_ctrl.h"
+#include "base/text/tvk_lex.h"
+#include "gui/signals/convert_hotkey.h"
+#include "gui/signals/signal_hotkey.h"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <gtk/gtk.h>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+struct hotkey_t;
+
+struct hotkey_key_t {
+    unsigned key = 0;   // GDK key value
+    unsigned state = 0; // has to equal the whole modifier state of the press
+    std::optional<std::string> name;
+    std::optional<std::string> remote_ctrl_id;
+    std::string str;                                // the command
+    std::shared_ptr<signal_hotkey_t> signal_hotkey; // compiled at its first run
+};
+
+// A command word of the owner, which reads the rest of its statement from `lex`. The table only keeps them:
+// commands run as signals.
+struct hotkey_id_t {
+    std::string id;
+    std::function<int(hotkey_t &)> func;
+};
+
+// Dropping the last reference unbinds it from its window and its endpoint.
+struct hotkey_t : std::enable_shared_from_this<hotkey_t> {
+    int version = 0; // of the file read last
+    int app = HOTKEY_APP_NONE;
+    int count = 0; // of "hotkey" entries read
+    std::atomic<int> stop = 0;
+    GtkWidget *widget = nullptr; // null again when it is destroyed
+    std::unique_ptr<tvk_lex_t> lex;
+    std::vector<hotkey_id_t> list_id;
+    std::vector<std::shared_ptr<hotkey_key_t>> list_key;
+    // Bindings that are made from now on and have an id become buttons of this endpoint.
+    std::shared_ptr<remote_ctrl_t> remote_ctrl;
+
+    // The owner assigns those that it wants.
+    std::function<void(int typ, cstr text)> msg_func; // a problem for the operator
+    std::function<void(cstr text)> print_func;
+    std::function<void(cstr text)> debug_print_func;
+    std::uint32_t debug_flags = 0;
+    std::function<void()> start_func;
+    std::function<void()> esc_func;          // Escape was pressed; "signal-stop" follows
+    std::function<void(bool on)> title_func; // around the start of a command
+
+    ~hotkey_t();
+};
+
+// A table that watches the key presses of a widget; one without, for reading and writing files.
+std::shared_ptr<hotkey_t> hotkey_init(GtkWidget *widget);
+std::shared_ptr<hotkey_t> hotkey_new();
+
+// Appends a binding; line ends in the command become blanks.
+void hotkey_set_key(hotkey_t &hotkey, unsigned key, unsigned state, cstr str, cstr name, cstr remote_ctrl_id);
+// When one of them has ever run, this stops the running hotkey program.
+void hotkey_free_key_list(hotkey_t &hotkey);
+void hotkey_set_remote_ctrl(hotkey_t &hotkey, std::shared_ptr<remote_ctrl_t> ctrl);
+void hotkey_add_func(hotkey_t &hotkey, cstr id, std::function<int(hotkey_t &)> func);
+void hotkey_set_stop(hotkey_t &hotkey, int stop);
+
+// Starts the binding's command as a hotkey program, in place of a running one. 0; 1 when it has none.
+int hotkey_execute(hotkey_t &hotkey, hotkey_key_t &key);
+// The command word "signal": sends the names in `lex`, each with the word after it as message, up to ";". The
+// result of the last send.
+int tvk_signal_hotkey(hotkey_t &hotkey);
+
+// The guard of commands that must not run beside a scan or a hotkey program, unless `flags` says that the
+// program itself sent them. True, after telling the operator why, when the command is refused.
+bool misc_check_scan_hotkey_active(GtkWidget *status, bool scan, std::uint32_t flags);
+
+// Taken while a press is turned into a program, which may mean waiting for a scan to stop.
+[[nodiscard]] bool hotkey_trylock();
+void hotkey_unlock();
+
+// Through the owner's functions, where it has set them.
+[[gnu::format(printf, 2, 3)]] void hotkey_printf(hotkey_t &hotkey, const char *format, ...);
+[[gnu::format(printf, 3, 4)]] void hotkey_debug_printf(hotkey_t &hotkey, std::uint32_t mask,
+                                                       const char *format, ...);
+void hotkey_start(hotkey_t &hotkey);
+void hotkey_title(hotkey_t &hotkey, bool on);
+
+// "Ctrl+Shift+F5", and "ktl-hotkey-Ctrl+Shift+F5".
+std::string hotkey_gen_text(unsigned state, unsigned key);
+std::string hotkey_gen_remote_ctrl_id(int app, unsigned state, unsigned key);
+
+// Adds the bindings of a file, with `free_keys` in place of the old ones. 0; 1 when it cannot be read, and
+// nothing changes.
+int hotkey_read_file(hotkey_t &hotkey, cstr file, bool free_keys);
+// 0; 1 when it failed, and the old file stays.
+[[nodiscard]] int hotkey_write_file(const hotkey_t &hotkey, cstr file);
+// The HOTKEY_APP_ code that a file names; HOTKEY_APP_KTL when it cannot be read.
+int hotkey_check_app(cstr file, int *version = nullptr);
+
+namespace ktl {
+
+// Of hotkey files.
+const tvk_keytab_t &hotkey_keywords();
+
+} // namespace ktl

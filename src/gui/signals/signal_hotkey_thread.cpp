@@ -1,0 +1,303 @@
+#include "gui/signals/signal_hotkey_thread.h"
+
+#include "base/core/flags.h"
+#include "base/core/format.h"
+#include "base/text/tvk_text.h"
+#include "common/global_prop.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/toolkit/main_thread.h"
+
+#include <mutex>
+#include <set>
+#include <thread>
+
+signal_hotkey_pause_t signal_hotkey_pause_dialog;
+
+namespace {
+
+// After a signal it covers the gap until a scan that was started has reported its state. Without it the next
+// signal would meet a starting scan, be refused, and a page would be missing.
+constexpr std::chrono::milliseconds pace(100);
+
+// A stopped run hands its signals over without waiting. A longer loop is one that the stop was meant to end.
+constexpr int most_passes_after_stop = 100;
+
+const char *state_name(std::uint32_t state) {
+    constexpr const char *names[] = {"NONE",     "TEST",   "SCAN_READY", "SCAN_ACTIVE",
+                                     "JOB_MODE", "VIEWER", "HOTKEY"};
+    for (unsigned bit = 0; bit < std::size(names); bit++)
+        if (state == 1u << bit)
+            return names[bit];
+    return nullptr;
+}
+
+// One run of a program. What it has handed to the main loop shares it, and so the program, and may come after
+// its thread has ended.
+class hotkey_run : public std::enable_shared_from_this<hotkey_run> {
+public:
+    explicit hotkey_run(std::shared_ptr<const signal_hotkey_t> program)
+        : program_(std::move(program)), instr_(program_->instr), passes_(instr_.size()) {}
+
+    ktl::stop_flag stop;
+
+    void execute() {
+        trace("Start --------------");
+        if (instr_.empty())
+            return trace("ERROR: No Hotkey Prg");
+        for (; pc_ < int(instr_.size()); pc_++) {
+            wait_for_idle_state();
+            if (is_leaving() && !unwinding_)
+                divert();
+            signal_hotkey_trace(HOTKEY_TRACE_PC, "INFO: Hotkey Execute:pc=%d \n", pc_);
+            if (instr_[pc_].cmd == SIGNAL_HOTKEY_CMD_EXIT)
+                return trace("EXIT(1) --------------");
+            if (!step(instr_[pc_]))
+                break;
+        }
+        signal_hotkey_trace(HOTKEY_TRACE_ALL, "INFO: ERROR Hotkey Execute:pc=%d EXIT(2)\n", pc_);
+    }
+
+private:
+    bool is_stopped() const { return stop.is_set() || global_prop.ktl_exit; }
+    bool is_leaving() const { return is_stopped() || break_; }
+
+    void trace(const std::string &text) const {
+        signal_hotkey_trace(HOTKEY_TRACE_STEP, "INFO: Hotkey Execute:pc=%d %s\n", pc_, text.c_str());
+    }
+
+    // A break does not end this wait: its catch section would meet the running scan and be refused.
+    void wait_for_idle_state() {
+        for (std::uint32_t state, traced = 0; !is_stopped(); stop.wait_for(pace)) {
+            state = ktl_script_signal_get_current_state();
+            bool idle = ktl_script_signal_state_is_idle(state);
+            if (std::exchange(traced, state) != state) {
+                const char *name = state_name(state);
+                if (signal_hotkey_debug & HOTKEY_TRACE_STEP)
+                    std::printf("INFO: state: %s%s pc%d\n", name ? "SCRIPT_SIGNAL_STATE_" : "",
+                                name ? name : "default", pc_);
+                signal_hotkey_trace(HOTKEY_TRACE_WAIT, "INFO: Hotkey Execute:pc=%d wait_loop=%d state=%d\n",
+                                    pc_, !idle, state);
+            }
+            if (idle)
+                return;
+        }
+    }
+
+    int pop_catch() {
+        int address = int(instr_.size()) - 1;
+        if (catches_.empty()) {
+            signal_hotkey_trace(HOTKEY_TRACE_ALL, "INFO: %s:%d ERROR Stack underflow\n", __func__, __LINE__);
+        } else {
+            // 0 stands in a try that has no catch.
+            address = catches_.back() ? catches_.back() : address;
+            catches_.pop_back();
+        }
+        return address;
+    }
+
+    void divert() {
+        for (int end = pc_; end < int(instr_.size()); end++)
+            if (instr_[end].cmd == SIGNAL_HOTKEY_CMD_UNTIL && instr_[end].addr <= pc_)
+                left_loops_.insert(instr_[end].addr);
+        unwinding_ = true;
+        pc_ = pop_catch();
+        trace("CATCH");
+    }
+
+    void unwind_further() {
+        int address = pop_catch();
+        trace(ktl::format("TRY catch addr = %d", address));
+        pc_ = address - 1;
+    }
+
+    bool step(const signal_hotkey_instr_t &instr) {
+        switch (instr.cmd) {
+        case SIGNAL_HOTKEY_CMD_SIGNAL:
+            trace("  SIGNAL " + describe(instr));
+            hand_over(&hotkey_run::send);
+            break;
+        case SIGNAL_HOTKEY_CMD_PAUSE:
+            trace(instr.msg ? "  PAUSE " + *instr.msg : "  PAUSE");
+            if (bool awaited = !is_stopped(); !hand_over(&hotkey_run::pause) && awaited)
+                ktl::post_to_main_thread([] {
+                    if (signal_hotkey_pause_dialog.close)
+                        signal_hotkey_pause_dialog.close();
+                });
+            break;
+        case SIGNAL_HOTKEY_CMD_REPEAT:
+            trace("  REPEAT");
+            // A catch section before the loop that was stopped must not lead into that loop again.
+            if (left_loops_.contains(pc_))
+                unwind_further();
+            break;
+        case SIGNAL_HOTKEY_CMD_UNTIL:
+            trace(ktl::format("  UNTIL %d:%d", instr.iVal1 - passes_[pc_], instr.addr));
+            if (++passes_[pc_] < instr.iVal1 && !(is_stopped() && instr.iVal1 > most_passes_after_stop))
+                pc_ = instr.addr;
+            else
+                passes_[pc_] = 0;
+            break;
+        case SIGNAL_HOTKEY_CMD_TRY:
+            trace(ktl::format("TRY addr = %d", instr.iVal1));
+            if (unwinding_) {
+                unwind_further();
+            } else if (catches_.size() == SIGNAL_HOTKEY_STACK) {
+                signal_hotkey_trace(HOTKEY_TRACE_ALL, "INFO: %s:%d ERROR Stack overflow\n", __func__,
+                                    __LINE__);
+                return false;
+            } else {
+                trace(ktl::format("TRY push addr = %d", instr.iVal1));
+                catches_.push_back(instr.iVal1);
+            }
+            break;
+        case SIGNAL_HOTKEY_CMD_CATCH_BREAK:
+            trace("CATCH_BREAK");
+            break_ = true;
+            break;
+        }
+        return true;
+    }
+
+    // False when a stop ended the wait first. Whoever stops waits for this thread, perhaps on the main one.
+    bool hand_over(void (hotkey_run::*action)(const signal_hotkey_instr_t &)) {
+        using clock = std::chrono::steady_clock;
+        constexpr clock::time_point not_yet = clock::time_point::max();
+        auto done = std::make_shared<std::atomic<clock::time_point>>(not_yet);
+        ktl::post_to_main_thread([run = shared_from_this(), action, index = pc_, done] {
+            (*run.*action)(run->instr_[index]);
+            *done = clock::now();
+        });
+        while (!is_stopped() && done->load() == not_yet)
+            stop.wait_for(pace);
+        if (done->load() == not_yet)
+            return false;
+        // From the handler's end: a slow one starts its scan last.
+        if (!is_stopped())
+            stop.wait_for(std::chrono::ceil<std::chrono::milliseconds>(done->load() + pace - clock::now()));
+        return true;
+    }
+
+    static std::string describe(const signal_hotkey_instr_t &instr) {
+        return '>' + instr.signal + (instr.msg ? "< >" + *instr.msg : "") + '<';
+    }
+
+    // These two run on the main thread.
+    void send(const signal_hotkey_instr_t &instr) {
+        signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke entry:%d    SIGNAL %s\n", __LINE__,
+                            describe(instr).c_str());
+        ktl_script_signal_send(instr.signal, instr.msg, {.flags = SIGNAL_FROM_HOTKEY});
+        signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke exit :%d    SIGNAL >%s<\n", __LINE__,
+                            instr.signal.c_str());
+    }
+
+    void pause(const signal_hotkey_instr_t &instr) {
+        bool abort = !signal_hotkey_pause_dialog.run || signal_hotkey_pause_dialog.run(instr.msg) != 0;
+        // Once this run is stopped, the signal would hit whatever came after it.
+        if (abort && !is_stopped())
+            ktl_script_signal_send("signal-stop");
+    }
+
+    const std::shared_ptr<const signal_hotkey_t> program_;
+    const std::vector<signal_hotkey_instr_t> &instr_;
+    int pc_ = 0;
+    bool unwinding_ = false, break_ = false;
+    std::vector<int> catches_; // only leaving takes one off
+    std::vector<int> passes_;  // made so far, by the index of the UNTIL
+    std::set<int> left_loops_; // by the index of their REPEAT
+};
+
+struct worker_t {
+    std::mutex mutex; // of starters and stoppers; the thread never takes it
+    std::shared_ptr<hotkey_run> run;
+    std::jthread thread;
+    std::atomic<bool> running = false;
+
+    void stop() {
+        if (!thread.joinable())
+            return;
+        if (running)
+            run->stop.set();
+        thread.join();
+        run.reset();
+    }
+    ~worker_t() { stop(); }
+};
+
+worker_t &worker() {
+    static worker_t one;
+    return one;
+}
+
+std::shared_ptr<signal_hotkey_t> compile_and_print(cstr name, cstr text) {
+    auto program = signal_hotkey_new(name);
+    signal_hotkey_parse_str(*program, text);
+    signal_hotkey_print_cmd(*program, stdout);
+    return program;
+}
+
+} // namespace
+
+void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program) {
+    if (!program)
+        return signal_hotkey_trace(HOTKEY_TRACE_ALL, "INFO: ERROR Hotkey thread entry\n");
+    worker_t &w = worker();
+    std::lock_guard lock(w.mutex);
+    if (w.running)
+        signal_hotkey_trace(HOTKEY_TRACE_LOCK, "INFO: Hotkey thread stop thread\n");
+    w.stop();
+    w.run = std::make_shared<hotkey_run>(std::move(program));
+    w.running = true;
+    global_flags.flags |= GLOBAL_HOTKEY;
+    w.thread = std::jthread([&w, run = w.run] {
+        pthread_setname_np(pthread_self(), "signal-hotkey");
+        run->execute();
+        global_flags.flags &= ~GLOBAL_HOTKEY;
+        w.running = false;
+    });
+}
+
+void signal_hotkey_set_stop() {
+    std::lock_guard lock(worker().mutex);
+    worker().stop();
+}
+
+bool signal_hotkey_running() {
+    return worker().running;
+}
+
+void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program) {
+    if (std::exchange(program, nullptr))
+        signal_hotkey_set_stop();
+}
+
+int signal_hotkey_execute_str(cstr text) {
+    auto program = compile_and_print("Execute String", text);
+    signal_hotkey_thread_start(program);
+    return program->instr.empty() ? 1 : 0;
+}
+
+int signal_hotkey_test(cstr file, bool wait, bool execute) {
+    auto text = tvk_read_file_to_mem(file);
+    if (!text) {
+        signal_hotkey_trace(HOTKEY_TRACE_ALL, "INFO: %s:%d ERROR read file >%s<\n", __func__, __LINE__,
+                            file.c_str());
+        return 1;
+    }
+    auto program = compile_and_print("Test", text);
+    if (execute)
+        signal_hotkey_thread_start(program);
+    if (execute && wait)
+        ktl::iterate_until([] { return !signal_hotkey_running(); });
+    return 0;
+}
+
+int main_hotkey_parse(int argc, char **argv) {
+    if (argc < 1) {
+        std::printf("INFO: %s:%d ERROR no file name given\n", __func__, __LINE__);
+        return 1;
+    }
+    signal_hotkey_debug = HOTKEY_TRACE_STEP | HOTKEY_TRACE_HAND_OVER | HOTKEY_TRACE_LOCK;
+    int result = signal_hotkey_test(argv[0], true, true);
+    signal_hotkey_debug = 0;
+    return result;
+}

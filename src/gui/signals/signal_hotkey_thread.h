@@ -1,0 +1,37 @@
+// Runs hotkey programs, one at a time, on a thread of their own. Each signal is sent on the main loop and
+// takes 100 ms at least; while a scan runs the program waits. GLOBAL_HOTKEY is set from the start of a run to
+// its end.
+#pragma once
+
+#include "gui/signals/signal_hotkey.h"
+
+#include <functional>
+#include <memory>
+
+// Stops the running program first. One that was not compiled ends at once.
+void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program);
+// Diverts the running program into its catch sections and waits for its end; the signals of these sections
+// are sent when the main loop goes on. From any thread.
+void signal_hotkey_set_stop();
+bool signal_hotkey_running();
+// Lets go of a program, if there is one, and then stops whichever one is running.
+void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program);
+
+// Compiles, prints and starts a text. 0; 1 when the compiler refuses it.
+int signal_hotkey_execute_str(cstr text);
+// Compiles and prints a file; with `execute` starts it, and with `wait` runs the main loop until it has
+// ended. 0; 1 when the file cannot be read.
+int signal_hotkey_test(cstr file, bool wait, bool execute);
+// Runs the file argv[0], with traces.
+int main_hotkey_parse(int argc, char **argv);
+
+// The dialog of a "pause" statement, which lives in a later folder. Both are called on the GTK thread.
+struct signal_hotkey_pause_t {
+    // Shows the message, or a general one for none, and waits: 0 to continue, 1 to abort. "signal-stop" is
+    // sent by the caller.
+    std::function<int(cstr message)> run;
+    // Ends the dialog that is open, if any: its program was stopped from elsewhere.
+    std::function<void()> close;
+};
+// As long as it is not filled in, a pause stops the program.
+extern signal_hotkey_pause_t signal_hotkey_pause_dialog;

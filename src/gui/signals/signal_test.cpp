@@ -1,0 +1,139 @@
+#include "gui/signals/signal_test.h"
+
+#include "base/core/file_io.h"
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "base/core/numbers.h"
+#include "base/files/misc_io.h"
+#include "base/text/min_lex.h"
+#include "base/text/tvk_text.h"
+#include "common/global_prop.h"
+#include "gui/signals/ktl_script_signal.h"
+
+#include <random>
+
+namespace {
+
+constexpr unsigned tick_ms = 100;
+
+void note(const std::string &line) {
+    dbg_printf("%s\n", line.c_str());
+    LogPrint(1, "%s\n", line.c_str());
+}
+
+gboolean random_tick(gpointer) {
+    static std::minstd_rand chance; // never seeded, so that a run can be repeated
+    if (global_prop.ktl_exit)
+        return G_SOURCE_REMOVE;
+    auto table = script_signal_get_properties_table();
+    std::size_t index;
+    do
+        index = chance() % table.size();
+    while (!(table[index].flags & SIGNAL_FLAG_RANDOM_TEST));
+    auto trace = [&](const char *step) {
+        dbg_printf("_script_signal_random_test: %s %zu >%s<\n", step, index, table[index].signal);
+        LogPrint(1, "_script_signal_random_test: %s >%s<\n", step, table[index].signal);
+    };
+    trace("send  ");
+    ktl_script_signal_send(table[index].signal);
+    trace("return");
+    return G_SOURCE_CONTINUE;
+}
+
+// The steps answer whether the test goes on.
+struct file_test_t {
+    ktl::unique_file file; // null while no test runs
+    bool stop = false;
+    int loops = 0; // the passes left, plus 1
+    long long pause = 0;
+    int line_count = 0;
+
+    bool tick() {
+        if (stop || global_prop.ktl_exit) {
+            note("SCRIPT_SIGNAL_TEST(0.1): exit");
+            return false;
+        }
+        if (!ktl_script_signal_state_is_idle(ktl_script_signal_get_current_state()))
+            return true;
+        if (pause > 0) {
+            note(ktl::format("SCRIPT_SIGNAL_TEST(1):  pause %lld", --pause));
+            return true;
+        }
+        if (auto line = tvk_get_line(file.get())) {
+            line_count++;
+            return play(*line);
+        }
+        trace(2, ktl::format("EOF loop %d", loops));
+        std::rewind(file.get());
+        return loops-- >= 3;
+    }
+
+    bool play(std::string_view line) {
+        std::string first, second;
+        if (line.empty())
+            trace(3, "buffer <= 0 exit");
+        if (tvk_min_lex_get_str(line, first) != MIN_LEX_READ)
+            return true;
+        if (first.starts_with("exit")) {
+            trace(4, "normal exit");
+            return false;
+        }
+        bool has_second = tvk_min_lex_get_str(line, second) == MIN_LEX_READ;
+        int number = std::min(ktl::read_c_int(second, 10).value_or(0), INT_MAX - 1);
+        if (first.starts_with("again")) {
+            std::rewind(file.get());
+            trace(5, "again");
+        } else if (!has_second) {
+            trace(10, '>' + first + '<');
+            ktl_script_signal_send(first, nullptr, {.flags = SIGNAL_FROM_HOTKEY});
+        } else if (first.starts_with("loops")) {
+            if (loops == 0)
+                trace(6, ktl::format("loops %d", loops = std::max(number, 0) + 1));
+        } else if (first.starts_with("pause")) {
+            trace(7, ktl::format("pause %lld", pause = number * 10LL));
+        } else if (first.starts_with("wait")) {
+            trace(8, "wait " + second);
+        } else {
+            trace(9, '>' + first + "<>" + second + '<');
+            ktl_script_signal_send(first, second, {.flags = SIGNAL_FROM_HOTKEY});
+        }
+        return true;
+    }
+
+    void trace(int step, const std::string &text) const {
+        note(ktl::format("SCRIPT_SIGNAL_TEST(%d): %d %s", step, line_count, text.c_str()));
+    }
+} file_test;
+
+gboolean file_tick(gpointer) {
+    if (!file_test.tick())
+        file_test.file.reset();
+    return ktl_script_signal_file_test_active();
+}
+
+} // namespace
+
+int ktl_script_signal_random_test() {
+    g_timeout_add(tick_ms, random_tick, nullptr);
+    return 0;
+}
+
+int ktl_script_signal_file_test(cstr file) {
+    if (ktl_script_signal_file_test_active())
+        return 0;
+    file_test = {.file = ktl::unique_file(tvk_fopen(file, "r")), .line_count = file_test.line_count};
+    if (!file_test.file) {
+        note("_script_signal_file_test: ERROR open >" + file.str() + '<');
+        return 1;
+    }
+    g_timeout_add(tick_ms, file_tick, nullptr);
+    return 0;
+}
+
+void ktl_script_signal_file_test_stop() {
+    file_test.stop = true;
+}
+
+bool ktl_script_signal_file_test_active() {
+    return file_test.file != nullptr;
+}

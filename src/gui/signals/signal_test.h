@@ -1,0 +1,16 @@
+// Drives a program without an operator, one signal every 100 ms: by chance, or from a file. For the GTK
+// thread.
+#pragma once
+
+#include "base/core/cstr.h"
+
+// Sends signals of the table until the program ends, the same ones in every run. Always 0.
+int ktl_script_signal_random_test();
+
+// Plays a file, waiting while a scan runs. A line is a signal's name and perhaps its message, or one of
+// "exit", "again", "loops N", "pause SECONDS", "wait WORD". 0, also when one is playing already and nothing
+// changes; 1 when the file cannot be opened.
+int ktl_script_signal_file_test(cstr file);
+// It ends at its next step.
+void ktl_script_signal_file_test_stop();
+bool ktl_script_signal_file_test_active();

@@ -1,0 +1,164 @@
+#include "fixture.h"
+
+#include "base/net/tvk_inet.h"
+#include "common/global_prop.h"
+#include "gui/signals/hotkey_panel.h"
+#include "gui/toolkit/ktl_remote_ctrl.h"
+#include "gui/toolkit/layout.h"
+#include "gui/toolkit/main_thread.h"
+#include "test-support/scripted_scanner.h"
+
+#include <gdk/gdkkeysyms.h>
+
+namespace {
+
+class Hotkeys : public signals_test {
+protected:
+    Hotkeys() { listen({"signal-ktl-single-scan", "signal-img-mng-image-back", "signal-stop"}); }
+
+    void read(const char *text) {
+        write_file(file, text);
+        ASSERT_EQ(hotkey_read_file(*hotkey, file, true), 0);
+    }
+
+    bool hears(const texts &expected) {
+        return wait_until([&] { return heard.size() >= expected.size() && !signal_hotkey_running(); })
+               && std::exchange(heard, {}) == expected;
+    }
+
+    std::shared_ptr<hotkey_t> hotkey = hotkey_init(top());
+    std::string file = env.home / "keys";
+};
+
+const char two_keys[] = R"(version 2 app app_ktl
+    hotkey "Scan Start" 0xffc2 0x4 "ctrl scan " "single;"
+    hotkey lingo_get("label;", "g", "Back") remote_ctrl "back" 0xffc3 0x0 "move back;\n"
+    hotkey "No command" 0x61 0x0)";
+
+} // namespace
+
+TEST_F(Hotkeys, AFileSurvivesReadingAndWriting) {
+    read(two_keys);
+    int version = 0;
+    EXPECT_EQ(hotkey_check_app(file, &version), HOTKEY_APP_KTL);
+    EXPECT_EQ(version, 2);
+    hotkey_set_key(*hotkey, 'b', 0, "pause \"a\";save image;", nullptr, nullptr);
+    hotkey_set_key(*hotkey, 'c', 0, "", "Empty", nullptr);
+    ASSERT_EQ(hotkey_write_file(*hotkey, file), 0);
+    EXPECT_EQ(read_file(file), R"(version 1
+app app_ktl
+hotkey "Scan Start"
+        remote_ctrl  "ktl-hotkey-Ctrl+F5"
+        0xffc2 0x00000004
+         "ctrl scan single;"
+
+hotkey "Back"
+        remote_ctrl  "back"
+        0xffc3 0x00000000
+         "move back;"
+         " "
+
+hotkey""
+        0x0062 0x00000000
+         "pause \"a\";"
+         "save image;"
+
+)");
+    EXPECT_EQ(hotkey_read_file(*hotkey, file + "-missing", true), 1);
+    EXPECT_EQ(hotkey_read_file(*hotkey, file, false), 0);
+    ASSERT_EQ(hotkey->list_key.size(), 7u);
+    EXPECT_EQ(hotkey->list_key[6]->str, hotkey->list_key[2]->str);
+    EXPECT_EQ(hotkey_write_file(*hotkey, file + "/below"), 1);
+}
+
+TEST_F(Hotkeys, RealKeysRunTheBindingOfTheirWholeStateAndEscapeStops) {
+    read(two_keys);
+    hotkey->esc_func = [&] { heard.push_back("escape"); };
+    xdotool(pointer_to(show(gtk_label_new("keys")), 5, 5));
+    xdotool({"key", "F5", "ctrl+F6", "ctrl+F5"});
+    EXPECT_TRUE(hears({"signal-ktl-single-scan"}));
+    xdotool({"key", "Num_Lock", "F6", "Num_Lock"});
+    EXPECT_TRUE(hears({"signal-img-mng-image-back"}));
+    xdotool({"key", "Escape"});
+    EXPECT_TRUE(hears({"escape", "signal-stop"}));
+}
+
+TEST_F(Hotkeys, APeerPressesABinding) {
+    show(gtk_label_new("keys"));
+    ktl_remote_ctrl_server_init(free_port());
+    hotkey_set_remote_ctrl(*hotkey, remote_ctrl);
+    read(two_keys);
+    read(two_keys); // the first buttons have to be gone
+    ktl_remote_ctrl_start();
+    ASSERT_TRUE(wait_until([] { return remote_ctrl_get_port(*remote_ctrl) != 0; }));
+    tvk_inet_t peer("127.0.0.1", remote_ctrl_get_port(*remote_ctrl));
+    ASSERT_EQ(tvk_inet_connect(peer), INET_OK);
+    tvk_inet_snd(peer, "set button \"ktl-hotkey-Ctrl+F5\";\n");
+    EXPECT_TRUE(hears({"signal-ktl-single-scan"}));
+}
+
+TEST_F(Hotkeys, TheSignalWordSendsNamesWithTheirMessages) {
+    listen({"a", "b"});
+    tvk_lex_set_buf(*hotkey->lex, tvk_lex_buf_mem_new(R"("a" "x" 7 "b"; "a")"));
+    tvk_signal_hotkey(*hotkey);
+    EXPECT_EQ(heard, (texts{"a:x", "b"}));
+}
+
+TEST_F(Hotkeys, AButtonWaitsForTheScanAndOutlivesNoTable) {
+    read(two_keys);
+    GtkWidget *row = ktl::row({}), *box = init_hotkey_box(row, nullptr, *hotkey);
+    show(row);
+    global_flags.flags = GLOBAL_SCAN_KTL;
+    ktl::post_to_main_thread([&] {
+        click(box, "Ctrl+F5  Scan Start"); // finds the first click waiting
+        heard.push_back("scan ends");
+        global_flags.flags = 0;
+    });
+    click(box, "F6  Back");
+    EXPECT_TRUE(hears({"signal-stop", "signal-stop", "scan ends", "signal-img-mng-image-back"}));
+
+    global_flags.flags = GLOBAL_SCAN_KTL;
+    ktl::post_to_main_thread([&] {
+        read(two_keys);
+        init_hotkey_box(row, box, *hotkey);
+    });
+    click(box, "F6  Back");
+    global_flags.flags = 0;
+    EXPECT_TRUE(hears({"signal-stop"}));
+}
+
+TEST_F(Hotkeys, ThePanelScriptPlacesAndTitlesItsButtons) {
+    for (const char *name : {"Scan Start now", "ABCDEFGHIJKL", "Scan", "a\"b\\", "ÄÖÜäöüßÄÖÜä", "6"})
+        hotkey_set_key(*hotkey, 'a', 0, "x;", name, "id");
+    hotkey_set_key(*hotkey, 'a', 0, "x;", nullptr, "last");
+    hotkey_set_key(*hotkey, 'a', 0, "x;", "Hidden", nullptr);
+    ASSERT_EQ(hotkey_gen_edip_script(*hotkey, file), 0);
+    std::string script = read_file(file);
+    for (const char *title : {"\"Scan|Start\"", "\"ABCDEFGHI|KL\"", "\"Scan|\"", R"("a\"b\\|")", "ßÄÖ|ä\""})
+        EXPECT_NE(script.find(title), script.npos) << title;
+    EXPECT_TRUE(script.ends_with(R"(
+      x     = 162;
+      y     = 61;
+      title = "Missing|Title";
+      cmd   = "set button \"last\";";
+    }
+  }
+}
+)"));
+}
+
+TEST_F(Hotkeys, ThePanelIsUploadedOnlyWhenSomebodyListens) {
+    read(two_keys);
+    scripted_scanner scanner;
+    scanner.on("/cgi/cfg-upload", text_reply("Status: OK\n"));
+    int port = free_port();
+    hotkey_gen_send_edip_user_script(*hotkey, file, port, scanner.host(), nullptr);
+    EXPECT_EQ(scanner.requests().size(), 0u);
+    ktl_remote_ctrl_server_init(1);
+    hotkey_gen_send_edip_user_script(*hotkey, file, port, scanner.host(), nullptr);
+    ASSERT_EQ(scanner.requests().size(), 1u);
+    std::string head =
+        "/*edip-user*/\nremote_ip = \"127.0.0.1\";\nremote_port = " + std::to_string(port) + ";\n";
+    EXPECT_NE(scanner.requests()[0].find(head + read_file(file)), std::string::npos);
+    EXPECT_TRUE(wait_until([&] { return remote_ctrl_get_port(*remote_ctrl) == port; }));
+}
