@@ -1,0 +1,496 @@
+// The image manager's widgets, and moving through the pages.
+#include "gui/img-mng/img_mng_parts.h"
+
+#include "base/core/format.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "common/global_prop.h"
+#include "common/ktl_env.h"
+#include "gui/dialog/dialog_rows.h"
+#include "gui/img-mng/img_cmd.h"
+#include "gui/img-mng/img_status.h"
+#include "gui/img-mng/img_view.h"
+#include "gui/toolkit/layout.h"
+#include "gui/toolkit/main_thread.h"
+#include "gui/view/view.h"
+#include "img-list/page_index.h"
+#include "img-name/image_info.h"
+
+#include <cmath>
+#include <fcntl.h>
+
+using namespace ktl::img_mng;
+using namespace std::chrono_literals;
+
+struct TvkImgMngClass {
+    GtkVBoxClass parent;
+};
+G_DEFINE_TYPE(TvkImgMng, tvk_img_mng, GTK_TYPE_VBOX)
+
+namespace {
+
+enum gravity : int { top, bottom, left, right };
+enum search : int { images, marks, placeholders, messages };
+
+int count(const TvkImgMng &self) {
+    return self.m.store ? self.m.store->count() : 0;
+}
+
+int views(const TvkImgMng &self) {
+    return int(self.m.cells.size());
+}
+
+int last_shown(const TvkImgMng &self) {
+    return std::min(self.m.first + views(self) - 1, count(self));
+}
+
+// The operator's own choice of a page.
+int go_to(TvkImgMng &self, int place) {
+    if (refuses(self) || !count(self))
+        return 0;
+    self.m.next_place = 0;
+    show_page(self, place);
+    return 1;
+}
+
+int move_by(TvkImgMng &self, int steps, int direction) {
+    auto &m = self.m;
+    if (refuses(self) || !m.store || !m.store->has(m.current + direction))
+        return 0;
+    if (steps < 1)
+        m.first += direction * views(self);
+    return go_to(self, m.current + direction * std::min(steps < 1 ? views(self) : steps, count(self)));
+}
+
+int find(GtkWidget *widget, search kind, bool from_start) {
+    static constexpr std::pair<std::uint32_t img_list_entry_t::*, std::uint32_t> wanted[] = {
+        {&img_list_entry_t::flag, IMG_FLAG_IMAGE | IMG_FLAG_PREVIEW},
+        {&img_list_entry_t::uflags, IMG_UFLAG_MARKED},
+        {&img_list_entry_t::flag, IMG_FLAG_PLACEHOLDER},
+        {&img_list_entry_t::flag, IMG_FLAG_MESSAGE}};
+    TvkImgMng &self = manager(widget);
+    if (refuses(self))
+        return 0;
+    int &place = self.m.found[kind];
+    for (place = from_start ? 1 : place + 1; place <= count(self); place++)
+        if (self.m.store->entry(place).*wanted[kind].first & wanted[kind].second)
+            return go_to(self, place);
+    return place = 0;
+}
+
+// Applies an edit of the operator; when that is not possible the page shows again what it has.
+void edit(TvkImgMng &self, int place, const std::function<bool()> &change) {
+    if (is_busy(self))
+        say(self, lingo_get_string("img_mng", "Image manager busy"));
+    else if (place)
+        written(self, change());
+    refresh(self);
+}
+
+img_view_events_t events_of_cell(TvkImgMng &self, int index) {
+    auto &m = self.m;
+    auto place_of = [&m](cstr id) { return m.store ? m.store->place_of(id) : 0; };
+    auto clicked = [&self, &m, index] {
+        if (m.first + index != m.current && m.first + index <= count(self))
+            go_to(self, m.first + index);
+    };
+    auto text_edited = [&self, &m, place_of](cstr id, cstr text) {
+        const int place = place_of(id);
+        edit(self, place, [&] { return m.store->set_text(place, "user_text", text); });
+    };
+    auto index_edited = [&self, &m, place_of](cstr id, GtkWidget *form) {
+        const int place = place_of(id);
+        edit(self, place, [&] {
+            m.names->changed(place);
+            return page_index_edit(m.store->capture(), m.names->active_template(), id,
+                                   [&](ktl_cfg_t &values) { tvk_img_cmd_set_cfg(form, &values); });
+        });
+    };
+    return {clicked, text_edited, index_edited};
+}
+
+void set_forms(TvkImgMng &self) {
+    auto &m = self.m;
+    const std::string templ = m.names && m.names->has_page_index() ? m.names->active_template() : "";
+    const std::string script =
+        templ.empty() ? "" : gen_path({m.store->capture(), "job", templ, "page-index-script"});
+    for (GtkWidget *cell : m.cells)
+        tvk_img_view_set_form(cell, script, templ);
+}
+
+void build_grid(TvkImgMng &self) {
+    auto &m = self.m;
+    flush_edits(self);
+    m.cells.clear();
+    ktl::destroy_children(m.grid);
+    gtk_table_resize(GTK_TABLE(m.grid), guint(m.y), guint(m.x));
+    for (int index = 0; index < m.x * m.y; index++) {
+        GtkWidget *cell = m.cells.emplace_back(tvk_img_view_new(events_of_cell(self, index)));
+        GtkWidget *view = tvk_img_view_get_view(cell);
+        tvk_view_set_status_func(view, m.status_func);
+        tvk_view_set_direction(view, m.direction);
+        const guint column = guint(m.direction ? m.x - 1 - index % m.x : index % m.x),
+                    row = guint(index / m.x);
+        gtk_table_attach_defaults(GTK_TABLE(m.grid), cell, column, column + 1, row, row + 1);
+        gtk_widget_show_all(cell);
+    }
+    set_forms(self);
+    refresh(self);
+}
+
+void show_line(TvkImgMng &self) {
+    auto &m = self.m;
+    img_status_t line{.place = m.current, .count = count(self), .editable = !m.locked};
+    if (m.current) {
+        line.marked = m.store->entry(m.current).uflags & IMG_UFLAG_MARKED;
+        if (auto info = image_info_read(m.store->file(m.current, IMG_DATA_INFO))) {
+            line.user_name = info->user_name;
+            line.masking_name = info->masking_name;
+        }
+    }
+    tvk_img_status_set(m.status, line);
+    gtk_adjustment_configure(m.position.get(), std::max(m.current, 1), 1, std::max(count(self), 1) + 1, 1,
+                             views(self), 1);
+}
+
+// The system reads them while the operator looks at these pages.
+void read_neighbours_ahead(const TvkImgMng &self) {
+    const auto &m = self.m;
+    for (int distance = 1; distance <= views(self); distance++)
+        for (int place : {m.first - distance, last_shown(self) + distance})
+            if (m.store->has(place))
+                if (ktl::unique_fd preview{tvk_open(m.store->file(place, IMG_DATA_PREVIEW), O_RDONLY)})
+                    ::posix_fadvise(preview.get(), 0, 0, POSIX_FADV_WILLNEED);
+}
+
+// A change near the start of a long job takes seconds to reach its end: that is done in slices.
+void compute_page_index(TvkImgMng &self) {
+    if (self.m.names->catch_up(last_shown(self), 15ms))
+        return self.m.indexing.stop();
+    self.m.indexing.start(0, [&self] {
+        if (!self.m.names->catch_up(last_shown(self), 15ms))
+            return true;
+        refresh(self);
+        return false;
+    });
+}
+
+std::string grid_key(const char *axis) {
+    return ktl::format("workspace-%s.ImgMngViews%s", global_prop.workspace.c_str(), axis);
+}
+
+} // namespace
+
+static void tvk_img_mng_class_init(TvkImgMngClass *klass) {
+    ktl::class_state<TvkImgMng>(klass);
+}
+
+static void tvk_img_mng_init(TvkImgMng *self) {
+    ktl::init_state(self);
+    auto &m = self->m;
+    m.grid = gtk_table_new(1, 1, TRUE);
+    g_object_set(m.grid, "column-spacing", 6, "row-spacing", 6, nullptr);
+
+    m.status = tvk_img_status_new();
+    auto text_edited = [self, &m](cstr key, cstr text) {
+        edit(*self, m.current, [&] { return m.store->set_text(m.current, key, text); });
+    };
+    auto marked = [self, &m](bool on) {
+        edit(*self, m.current, [&] { return m.store->set_marked(m.current, on); });
+    };
+    tvk_img_status_on_edit(m.status, {text_edited, marked});
+
+    m.position = ktl::ref(GTK_ADJUSTMENT(gtk_adjustment_new(1, 1, 2, 1, 1, 1)));
+    ktl::connect(m.position.get(), "value-changed", self, [self, &m] {
+        const int place = int(std::lround(gtk_adjustment_get_value(m.position.get())));
+        if (m.current && place != m.current && !go_to(*self, place))
+            show_line(*self);
+    });
+    auto &bars = m.scroll_bars;
+    for (gravity side : {top, bottom, left, right})
+        bars[side] = (side < left ? gtk_hscrollbar_new : gtk_vscrollbar_new)(m.position.get());
+
+    GtkWidget *pages =
+        ktl::column({bars[top], ktl::grow(ktl::row({bars[left], ktl::grow(m.grid), bars[right]}))});
+    GtkWidget *line = ktl::row({m.status, ktl::grow(ktl::own_height(bars[bottom]))}, 18);
+    ktl::pack(GTK_WIDGET(self),
+              {ktl::grow(ktl::padded(pages, 6, 0)), gtk_hseparator_new(), ktl::padded(line, 10, 4)});
+    gtk_container_foreach(
+        GTK_CONTAINER(self), [](GtkWidget *child, gpointer) { gtk_widget_show_all(child); }, nullptr);
+
+    ktl::connect(self, "destroy", nullptr, [self, &m] {
+        if (!m.destroyed)
+            close_job(*self);
+        m.destroyed = true;
+    });
+    add_signals(*self);
+}
+
+namespace ktl::img_mng {
+
+TvkImgMng &manager(GtkWidget *widget) {
+    return *G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_img_mng_get_type(), TvkImgMng);
+}
+
+void say(TvkImgMng &self, cstr text, unsigned kind) {
+    // Without a status line a mere note would come as a box.
+    if (self.m.status_func)
+        tvk_status_func_call(self.m.status_func, text, TVK_STATUS_DISPLAY | kind);
+}
+
+void alert(TvkImgMng &self, cstr text, unsigned kind) {
+    post_to_main_thread([alive = weak<TvkImgMng>(&self), text = text.str(), kind] {
+        if (alive)
+            tvk_status_func_call(status_func_t(alive->m.status_func), text,
+                                 TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | kind);
+    });
+}
+
+bool written(TvkImgMng &self, bool done) {
+    if (!done)
+        alert(self,
+              lingo_get_string("img_mng",
+                               "ERROR: The job cannot be changed. Possible disk full or permission denied"));
+    return done;
+}
+
+bool is_busy(const TvkImgMng &self) {
+    return self.m.locked || self.m.transaction.is_taken();
+}
+
+bool refuses(TvkImgMng &self) {
+    if (is_busy(self))
+        say(self, lingo_get_string("img_mng", "Image manager busy"));
+    else
+        flush_edits(self);
+    return is_busy(self);
+}
+
+void flush_edits(TvkImgMng &self) {
+    if (self.m.destroyed)
+        return;
+    tvk_img_status_flush(self.m.status);
+    for (GtkWidget *cell : self.m.cells)
+        tvk_img_view_flush(cell);
+}
+
+bool open_job(TvkImgMng &self, cstr capture) {
+    auto &m = self.m;
+    close_job(self);
+    img_store::open_error why{};
+    if (!capture.empty())
+        m.store = img_store::open(capture, &why);
+    if (m.store) {
+        m.names = std::make_unique<page_names>(*m.store);
+        m.store->on_change = [&m](int place) { m.names->changed(place); };
+        if (m.store->was_rebuilt())
+            alert(
+                self,
+                lingo_get_string(
+                    "img_mng",
+                    "The image list of this job was damaged and has been rebuilt. Please check the order of the pages."),
+                TVK_STATUS_WARNING);
+    } else if (!capture.empty()) {
+        alert(self, why == img_store::open_error::in_use
+                        ? lingo_get_string("img_mng", "ERROR: This job is open in another program")
+                        : lingo_get_string("img_mng", "ERROR: The image list of this job cannot be opened"));
+    }
+    if (!capture.empty())
+        m.images = count(self);
+    for (GtkWidget *cell : m.cells)
+        tvk_img_view_clear(cell);
+    set_forms(self);
+    take_mode(self, IMG_MODE_APPEND);
+    show_page(self, count(self));
+    return m.store || capture.empty();
+}
+
+void close_job(TvkImgMng &self) {
+    auto &m = self.m;
+    m.work.cancel();
+    if (m.store)
+        m.store->abort();
+    m.transaction.release();
+    m.locked = false;
+    flush_edits(self);
+    m.indexing.stop();
+    m.names.reset();
+    m.store.reset();
+    m.current = m.next_place = 0;
+    m.found = {};
+    m.pushed_modes.clear();
+    m.auto_pop = decltype(m.auto_pop)::never;
+}
+
+void refresh(TvkImgMng &self, bool reload) {
+    auto &m = self.m;
+    if (m.destroyed)
+        return;
+    m.current = std::clamp(m.current, std::min(count(self), 1), count(self));
+    m.first = std::clamp(m.first, m.current - views(self) + 1, m.current);
+    m.first = std::max(std::min(m.first, count(self) - views(self) + 1), 1);
+    if (m.store) {
+        m.images = count(self);
+        m.max_images = m.names->max_images();
+        compute_page_index(self);
+        read_neighbours_ahead(self);
+    }
+    for (int place = m.first; GtkWidget * cell : m.cells) {
+        if (reload || place > count(self))
+            tvk_img_view_clear(cell);
+        if (place <= count(self)) {
+            const std::string name = m.names->display_name(place);
+            tvk_img_view_show(cell, {m.store->capture(), m.store->entry(place), name, !m.locked,
+                                     m.names->has_caught_up(place)});
+        }
+        tvk_view_set_active(tvk_img_view_get_view(cell), place++ == m.current);
+    }
+    show_line(self);
+    ktl_script_signal_set_sensitive("signal-img-mng-insert-deleted", m.store && m.store->has_deleted());
+    for (const char *undo : {"signal-ktl-virtual-rescan-undo", "signal-ktl-virtual-rescan-undo-all"})
+        ktl_script_signal_set_sensitive(undo, m.current && m.store->entry(m.current).image_version > 0);
+}
+
+void show_page(TvkImgMng &self, int place) {
+    self.m.current = place;
+    refresh(self);
+}
+
+void set_grid(TvkImgMng &self, int x, int y) {
+    const std::pair size(std::clamp(x, 1, max_views), std::clamp(y, 1, max_views));
+    if (size == std::pair(self.m.x, self.m.y))
+        return;
+    std::tie(self.m.x, self.m.y) = size;
+    build_grid(self);
+}
+
+void load_grid(TvkImgMng &self) {
+    set_grid(self, ktl_env_cfg_get_int(nullptr, grid_key("X"), self.m.x),
+             ktl_env_cfg_get_int(nullptr, grid_key("Y"), self.m.y));
+}
+
+void store_grid(const TvkImgMng &self) {
+    ktl_env_cfg_set_int(nullptr, grid_key("X"), self.m.x);
+    ktl_env_cfg_set_int(nullptr, grid_key("Y"), self.m.y);
+}
+
+GtkWidget *current_cell(const TvkImgMng &self) {
+    return self.m.cells.at(std::size_t(std::max(self.m.current - self.m.first, 0)));
+}
+
+GtkWidget *current_view(const TvkImgMng &self) {
+    return self.m.current ? tvk_img_view_get_view(current_cell(self)) : nullptr;
+}
+
+} // namespace ktl::img_mng
+
+GtkWidget *tvk_img_mng_new(int x, int y) {
+    GtkWidget *widget = GTK_WIDGET(g_object_new(tvk_img_mng_get_type(), nullptr));
+    set_grid(manager(widget), x, y);
+    tvk_img_mng_refresh_viewer(widget);
+    return widget;
+}
+
+int tvk_img_mng_set_status_func(GtkWidget *widget, status_func_t func) {
+    auto &m = manager(widget).m;
+    m.status_func = std::move(func);
+    for (GtkWidget *cell : m.cells)
+        tvk_view_set_status_func(tvk_img_view_get_view(cell), m.status_func);
+    return 1;
+}
+
+int tvk_img_mng_refresh_viewer(GtkWidget *widget) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    const int direction = KTL_ENV && KTL_ENV->DisplayDirection;
+    const int shown = KTL_ENV ? std::clamp<int>(KTL_ENV->ScrollbarGravity, top, right) : bottom;
+    for (gravity side : {top, bottom, left, right}) {
+        ktl::set_shown(m.scroll_bars[side], side == shown);
+        gtk_range_set_inverted(GTK_RANGE(m.scroll_bars[side]), direction && side < left);
+    }
+    if (std::exchange(m.direction, direction) != direction)
+        build_grid(self);
+    return 0;
+}
+
+int tvk_img_mng_change_windows(GtkWidget *widget) {
+    const ktl::ref self(&manager(widget));
+    const ktl::ref dialog(TVK_DIALOG(tvk_dialog_new()));
+    tvk_dialog_set_title(dialog.get(), lingo_get_string("img_mng", "Change Window Count"));
+    tvk_dialog_clr_policy(dialog.get(), TVK_DIALOG_NO_RETURN);
+    auto spin = [&](const char *name, cstr label, int value) {
+        GtkWidget *field =
+            tvk_box_add_spin_button(tvk_dialog_get_user_area(dialog.get()), label, value, 1, max_views, 0)
+                .field;
+        gtk_widget_set_name(field, name);
+        return GTK_SPIN_BUTTON(field);
+    };
+    GtkSpinButton *x = spin("views-x", lingo_get_string("img_mng", "Side by side"), self->m.x);
+    GtkSpinButton *y = spin("views-y", lingo_get_string("img_mng", "One below the other"), self->m.y);
+    tvk_dialog_add_button(dialog.get(), nullptr, lingo_get_string("common", "_Ok"), nullptr,
+                          [&] { tvk_dialog_quit(dialog.get(), TVK_DIALOG_OK); });
+    tvk_dialog_add_button(dialog.get(), nullptr, lingo_get_string("common", "_Cancel"), nullptr,
+                          [&] { tvk_dialog_cancel(dialog.get()); });
+    const bool chosen =
+        tvk_dialog_run_with_toplevel(dialog.get(), widget, false) == TVK_DIALOG_OK && !self->m.destroyed;
+    if (chosen) {
+        gtk_spin_button_update(x);
+        gtk_spin_button_update(y);
+        set_grid(*self.get(), gtk_spin_button_get_value_as_int(x), gtk_spin_button_get_value_as_int(y));
+        store_grid(*self.get());
+    }
+    gtk_widget_destroy(GTK_WIDGET(dialog.get()));
+    return chosen;
+}
+
+int tvk_img_mng_move_forward(GtkWidget *widget, int steps) {
+    return move_by(manager(widget), steps, 1);
+}
+
+int tvk_img_mng_move_back(GtkWidget *widget, int steps) {
+    return move_by(manager(widget), steps, -1);
+}
+
+int tvk_img_mng_move_pos1(GtkWidget *widget) {
+    return go_to(manager(widget), 1);
+}
+
+int tvk_img_mng_move_end(GtkWidget *widget) {
+    return go_to(manager(widget), count(manager(widget)));
+}
+
+int tvk_img_mng_move_goto(GtkWidget *widget, int pos) {
+    return go_to(manager(widget), std::min(pos, count(manager(widget))) + 1);
+}
+
+int tvk_img_mng_move_to_first_image(GtkWidget *widget) {
+    return find(widget, images, true);
+}
+
+int tvk_img_mng_move_to_next_image(GtkWidget *widget) {
+    return find(widget, images, false);
+}
+
+int tvk_img_mng_move_to_first_marked_image(GtkWidget *widget) {
+    return find(widget, marks, true);
+}
+
+int tvk_img_mng_move_to_next_marked_image(GtkWidget *widget) {
+    return find(widget, marks, false);
+}
+
+int tvk_img_mng_move_to_first_place_holder(GtkWidget *widget) {
+    return find(widget, placeholders, true);
+}
+
+int tvk_img_mng_move_to_next_place_holder(GtkWidget *widget) {
+    return find(widget, placeholders, false);
+}
+
+int tvk_img_mng_move_to_first_message(GtkWidget *widget) {
+    return find(widget, messages, true);
+}
+
+int tvk_img_mng_move_to_next_message(GtkWidget *widget) {
+    return find(widget, messages, false);
+}

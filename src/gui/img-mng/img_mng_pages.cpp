@@ -1,0 +1,366 @@
+// Pages coming and going through the image manager, and what it tells of the current one.
+#include "gui/img-mng/img_mng_parts.h"
+
+#include "base/core/log.h"
+#include "base/files/path.h"
+#include "common/global_prop.h"
+#include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/slow_work.h"
+#include "gui/view/view.h"
+#include "img-list/page_info.h"
+
+using namespace ktl::img_mng;
+using namespace std::chrono_literals;
+
+namespace {
+
+using auto_pop = decltype(decltype(TvkImgMng::m)::auto_pop);
+
+// Runs a step where the store lives. `otherwise` when the program ends first.
+template <class Step>
+int on_main(int otherwise, Step step) {
+    return ktl::on_main_thread(step).value_or(otherwise);
+}
+
+// Once for a transaction.
+void report_lost_page(TvkImgMng &self) {
+    if (!std::exchange(self.m.failure_reported, true))
+        alert(self,
+              lingo_get_string("img_mng",
+                               "ERROR: The image was not stored. Possible disk full or permission denied"));
+}
+
+// A mode that was pushed for one scan lasts for all its pages.
+void pop_when_due(TvkImgMng &self) {
+    if (self.m.auto_pop == auto_pop::due && !self.m.locked)
+        pop_mode(self);
+}
+
+void end_transaction(TvkImgMng &self) {
+    if (self.m.auto_pop == auto_pop::after_next)
+        self.m.auto_pop = auto_pop::due;
+    self.m.transaction.release();
+    pop_when_due(self);
+}
+
+bool begin(TvkImgMng &self) {
+    auto &m = self.m;
+    if (!m.store || m.transaction.is_taken()) {
+        LogPrint(1, "tvk_img_mng_begin: Image manager busy\n");
+        say(self, lingo_get_string("img_mng", "Image manager busy"));
+        return false;
+    }
+    flush_edits(self);
+    m.failure_reported = false;
+    const bool replaces = m.mode == IMG_MODE_REPLACE || m.mode == IMG_MODE_VIRTUAL_RESCAN;
+    const bool follows = m.next_place && m.mode != IMG_MODE_APPEND && (!replaces || m.in_series);
+    if (replaces && !m.current) {
+        say(self, lingo_get_string("img_mng", "Nothing to replace"));
+        return false;
+    }
+    return written(self, follows ? m.store->begin(IMG_MODE_INSERT, m.next_place)
+                                 : m.store->begin(m.mode, m.current))
+           && m.transaction.try_take();
+}
+
+// The windows go on being drawn, but take no input: the caller is in the middle of something.
+bool stage_beside_main_loop(const std::string &capture, img_data_t &data) {
+    bool staged = false;
+    ktl::run_beside_main_loop([&] { staged = img_store_stage(capture, data); });
+    return staged;
+}
+
+std::optional<std::string> current_file(GtkWidget *widget, int typ) {
+    const auto &m = manager(widget).m;
+    return m.current ? std::optional(m.store->file(m.current, typ)) : std::nullopt;
+}
+
+std::optional<std::string> existing(std::optional<std::string> file) {
+    return file && check_file_exist_read(file) == 0 ? file : std::nullopt;
+}
+
+// Keeps the toggles of menus and bars in step.
+void show_mode(int mode) {
+    for (const char *signal : {"signal-img-mng-set-insert-mode", "signal-img-mng-toggle-insert-mode"})
+        ktl_script_signal_update(signal, mode == IMG_MODE_INSERT ? "1" : "0");
+    for (const char *signal : {"signal-img-mng-set-replace-mode", "signal-img-mng-toggle-replace-mode"})
+        ktl_script_signal_update(signal, mode == IMG_MODE_REPLACE ? "1" : "0");
+}
+
+// Switching off a mode that is not on changes nothing.
+int switch_mode(GtkWidget *widget, int mode, bool on) {
+    return on || tvk_img_mng_get_mode(widget) == mode
+               ? tvk_img_mng_set_mode(widget, on ? mode : IMG_MODE_APPEND)
+               : 1;
+}
+
+} // namespace
+
+namespace ktl::img_mng {
+
+void take_mode(TvkImgMng &self, int mode) {
+    if (std::exchange(self.m.mode, mode) != mode)
+        self.m.next_place = 0;
+    show_mode(mode);
+}
+
+bool pop_mode(TvkImgMng &self) {
+    auto &m = self.m;
+    m.auto_pop = auto_pop::never;
+    if (m.pushed_modes.empty())
+        return false;
+    const int mode = m.pushed_modes.back();
+    m.pushed_modes.pop_back();
+    take_mode(self, mode);
+    return true;
+}
+
+} // namespace ktl::img_mng
+
+int tvk_img_mng_begin(GtkWidget *widget, int, int) {
+    TvkImgMng &self = manager(widget);
+    if (ktl::is_main_thread())
+        return begin(self);
+    constexpr int taken = -1; // by another one, since this thread looked
+    int result = taken;
+    while (result == taken && !global_prop.ktl_exit)
+        if (self.m.transaction.wait_free(10ms))
+            result = on_main(0, [&] { return self.m.transaction.is_taken() ? taken : int(begin(self)); });
+    return result == 1;
+}
+
+int tvk_img_mng_new_image(GtkWidget *widget, int format, int, int, int) {
+    auto &m = manager(widget).m;
+    return on_main(1, [&] { return int(!m.store || !m.store->new_image(format)); });
+}
+
+int tvk_img_mng_put_data(GtkWidget *widget, cstr file, int format, int split_count, int split_page, int side,
+                         std::uint32_t scan_time, int typ, int action, int, int) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    const ktl::ref alive(ktl::is_main_thread() ? widget : nullptr);
+    auto open_capture = [&] { return m.store && m.store->in_transaction() ? m.store->capture() : ""; };
+    const std::string capture = ktl::on_main_thread(open_capture).value_or("");
+    if (capture.empty()) {
+        LogPrint(1, "tvk_img_mng_put_data: ERROR no transaction\n");
+        return 1;
+    }
+    m.storing++;
+    img_data_t data{file.optional(), typ, action, format, split_count, split_page, side, scan_time};
+    const bool staged = !ktl::is_main_thread()             ? img_store_stage(capture, data)
+                        : img_store_is_slow(capture, data) ? stage_beside_main_loop(capture, data)
+                                                           : true;
+    const int result = on_main(1, [&] {
+        if (staged && open_capture() == capture && m.store->put_data(data))
+            return 0;
+        if (!m.destroyed)
+            report_lost_page(self);
+        return 1;
+    });
+    m.storing--;
+    return result;
+}
+
+int tvk_img_mng_commit(GtkWidget *widget, int thread) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    return on_main(0, [&] {
+        if (!m.store || !m.store->in_transaction())
+            return 0;
+        const int place = m.store->commit();
+        if (place) {
+            m.next_place = place + 1;
+            m.in_series = m.locked || thread;
+        } else {
+            report_lost_page(self);
+        }
+        end_transaction(self);
+        show_page(self, place ? place : m.current);
+        return int(place > 0);
+    });
+}
+
+int tvk_img_mng_abort(GtkWidget *widget, int) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    return on_main(1, [&] {
+        m.in_series = false; // every scan begins with an abort
+        if (m.store && m.store->in_transaction()) {
+            m.store->abort();
+            end_transaction(self);
+        }
+        return 1;
+    });
+}
+
+int tvk_img_mng_trans_aktiv(GtkWidget *widget) {
+    return manager(widget).m.transaction.is_taken();
+}
+
+int tvk_img_mng_img_busy(GtkWidget *widget) {
+    return manager(widget).m.storing > 0;
+}
+
+int tvk_img_mng_set_lock(GtkWidget *widget, int on) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    return on_main(1, [&] {
+        if (!is_busy(self))
+            flush_edits(self);
+        m.in_series = false;
+        // Also a scan that brought no page is over.
+        if (m.locked.exchange(on) && !on && m.auto_pop == auto_pop::after_next)
+            m.auto_pop = auto_pop::due;
+        pop_when_due(self);
+        refresh(self);
+        return 1;
+    });
+}
+
+int tvk_img_mng_get_images(GtkWidget *widget) {
+    return manager(widget).m.images;
+}
+
+int tvk_img_mng_max_images(GtkWidget *widget) {
+    const auto &m = manager(widget).m;
+    return m.max_images > 0 && m.images >= m.max_images;
+}
+
+int tvk_img_mng_set_mode(GtkWidget *widget, int mode) {
+    TvkImgMng &self = manager(widget);
+    bool allowed = mode >= IMG_MODE_APPEND && mode <= IMG_MODE_VIRTUAL_RESCAN && !refuses(self);
+    if (allowed && (mode == IMG_MODE_REPLACE || mode == IMG_MODE_VIRTUAL_RESCAN) && !self.m.current) {
+        say(self, lingo_get_string("img_mng", "Nothing to replace"));
+        allowed = false;
+    }
+    take_mode(self, allowed ? mode : self.m.mode);
+    return allowed;
+}
+
+int tvk_img_mng_get_mode(GtkWidget *widget) {
+    return manager(widget).m.mode;
+}
+
+int tvk_img_mng_insert(GtkWidget *widget, int on) {
+    return switch_mode(widget, IMG_MODE_INSERT, on);
+}
+
+int tvk_img_mng_replace(GtkWidget *widget, int on) {
+    return switch_mode(widget, IMG_MODE_REPLACE, on);
+}
+
+int tvk_img_mng_del(GtkWidget *widget, int ask) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    const ktl::ref alive(widget);
+    if (refuses(self) || !m.current)
+        return 0;
+    if (ask) {
+        const auto asked_for = current_file(widget, IMG_DATA_INFO);
+        const std::string question = lingo_sym_get_str({{"NAME", m.names->display_name(m.current)}},
+                                                       "img_mng", "Delete image %NAME%?");
+        // Hotkey programs and scans go on while the question is open.
+        if (tvk_status_yes_no(widget, tvk_status_get_icon(TVK_STATUS_QUESTION), question) != TVK_ANSWER_YES
+            || current_file(widget, IMG_DATA_INFO) != asked_for || refuses(self))
+            return 0;
+    }
+    const bool removed = written(self, m.store->remove(m.current));
+    // The next search must not skip the page that moves up.
+    for (int &place : m.found)
+        place -= removed && place >= m.current;
+    m.next_place = 0;
+    refresh(self);
+    return removed;
+}
+
+int tvk_img_mng_insert_deleted(GtkWidget *widget, int pos) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    if (refuses(self) || !m.store || !m.store->has_deleted())
+        return 0;
+    const int wanted = pos > 0 ? pos : m.store->deleted_place() ? m.store->deleted_place() : m.current;
+    if (!written(self, m.store->insert_deleted(wanted)))
+        return 0;
+    m.next_place = 0;
+    show_page(self, wanted);
+    return 1;
+}
+
+int tvk_img_mng_delete_all_messages(GtkWidget *widget) {
+    TvkImgMng &self = manager(widget);
+    if (refuses(self) || (self.m.store && !written(self, self.m.store->delete_all_messages())))
+        return 1;
+    refresh(self);
+    return 0;
+}
+
+int tvk_img_mng_get_current_place(GtkWidget *widget) {
+    return manager(widget).m.current;
+}
+
+int tvk_img_mng_get_current_image_format(GtkWidget *widget) {
+    const auto &m = manager(widget).m;
+    return m.current ? m.store->entry(m.current).format : 0;
+}
+
+std::optional<std::string> tvk_img_mng_get_current_image_file_name(GtkWidget *widget) {
+    return existing(current_file(widget, IMG_DATA_IMAGE));
+}
+
+std::optional<std::string> tvk_img_mng_get_current_special_file_name(GtkWidget *widget) {
+    return existing(current_file(widget, IMG_DATA_SPECIAL));
+}
+
+std::optional<std::string> tvk_img_mng_get_current_display_name(GtkWidget *widget) {
+    const auto &m = manager(widget).m;
+    return m.current ? std::optional(m.names->display_name(m.current)) : std::nullopt;
+}
+
+std::optional<std::string> tvk_img_mng_get_image_settings(GtkWidget *widget) {
+    const auto info = current_file(widget, IMG_DATA_INFO);
+    return info ? cstr(page_info_get(info, "settings")).not_empty() : std::nullopt;
+}
+
+std::optional<std::string> tvk_img_mng_get_tmp_dir(GtkWidget *widget) {
+    const auto &m = manager(widget).m;
+    return m.store ? std::optional(gen_path({m.store->capture(), "tmp"})) : std::nullopt;
+}
+
+std::optional<std::string> tvk_img_mng_get_next_user_name(GtkWidget *widget) {
+    TvkImgMng &self = manager(widget);
+    auto &m = self.m;
+    if (!is_busy(self))
+        flush_edits(self);
+    const bool replaces = m.mode == IMG_MODE_REPLACE || m.mode == IMG_MODE_VIRTUAL_RESCAN;
+    if (!m.current || !(replaces || m.user_name_copy))
+        return std::nullopt;
+    const int place = replaces || m.mode == IMG_MODE_INSERT ? m.current : m.store->count();
+    return page_info_get(m.store->file(place, IMG_DATA_INFO), "user_name");
+}
+
+int tvk_img_mng_set_user_name_copy(GtkWidget *widget, int on) {
+    manager(widget).m.user_name_copy = on;
+    return 1;
+}
+
+int tvk_img_mng_tools_present(GtkWidget *widget) {
+    return tvk_img_mng_get_save_str(widget).has_value();
+}
+
+std::vector<std::string> tvk_img_mng_get_parlist(GtkWidget *widget, unsigned flags) {
+    GtkWidget *view = current_view(manager(widget));
+    return view ? tvk_view_gen_parlist(view, false, 0, nullptr, flags) : std::vector<std::string>();
+}
+
+std::optional<std::string> tvk_img_mng_get_save_str(GtkWidget *widget) {
+    GtkWidget *view = current_view(manager(widget));
+    return view ? tvk_view_get_save_str(view) : std::nullopt;
+}
+
+int tvk_img_mng_set_save_str(GtkWidget *widget, cstr text, int destroy) {
+    GtkWidget *view = current_view(manager(widget));
+    if (view)
+        tvk_view_set_save_str(view, text, destroy ? 0 : 1);
+    return 1;
+}

@@ -1,0 +1,100 @@
+// What the sources of the image manager share; for nobody else.
+#pragma once
+
+#include "base/text/lingo.h"
+#include "gui/img-mng/img_mng.h"
+#include "gui/img-mng/img_work.h"
+#include "gui/toolkit/widget.h"
+#include "img-list/page_names.h"
+
+#include <array>
+#include <atomic>
+
+struct TvkImgMng {
+    GtkVBox parent;
+    struct {
+        std::unique_ptr<img_store> store;  // null without a job
+        std::unique_ptr<page_names> names; // as long as there is a store
+        ktl::timer indexing;               // computes the page index while there is nothing else to do
+        img_work work;
+        status_func_t status_func;
+        bool destroyed = false;
+
+        // The screen
+        GtkWidget *grid, *status;
+        std::array<GtkWidget *, 4> scroll_bars; // by their gravity; one is shown
+        ktl::ref<GtkAdjustment> position;
+        std::vector<GtkWidget *> cells; // in the order of their pages
+        int x = 0, y = 0, direction = 0;
+        int first = 1;              // the place in the first cell
+        int current = 0;            // 0 without pages
+        std::array<int, 4> found{}; // where each kind of search stands
+
+        // Storing
+        int mode = IMG_MODE_APPEND;
+        std::vector<int> pushed_modes;
+        enum class pop { never, after_next, due } auto_pop = pop::never;
+        // Behind the page that was last inserted or replaced, until the operator chooses another place or
+        // mode; else 0. A spread comes as two transactions: its right page must neither stand before its left
+        // one nor replace it.
+        int next_place = 0;
+        bool in_series = false; // the scan that stored that page still runs
+        bool failure_reported = false;
+        bool user_name_copy = false;
+
+        // Read by other threads
+        std::atomic<bool> locked = false;
+        ktl::busy_flag transaction;
+        std::atomic<int> storing = 0, images = 0, max_images = 0;
+    } m;
+};
+
+namespace ktl::img_mng {
+
+inline constexpr int max_views = 4; // in each direction
+
+TvkImgMng &manager(GtkWidget *widget);
+inline GtkWidget *widget_of(TvkImgMng &self) {
+    return GTK_WIDGET(&self);
+}
+
+// Into the status line.
+void say(TvkImgMng &self, cstr text, unsigned kind = TVK_STATUS_INFO);
+// The same with a box, which opens when the caller has returned: a scan goes on to its end meanwhile.
+void alert(TvkImgMng &self, cstr text, unsigned kind = TVK_STATUS_ERROR);
+// Passes on the result of a change to the job, and tells the operator of a failure.
+bool written(TvkImgMng &self, bool done);
+bool is_busy(const TvkImgMng &self);
+// True, and the operator is told, when busy. Else what he is typing is stored, as the page may change now.
+bool refuses(TvkImgMng &self);
+void flush_edits(TvkImgMng &self);
+
+// Null closes the job. False when it cannot be opened; the operator is told why.
+bool open_job(TvkImgMng &self, cstr capture);
+void close_job(TvkImgMng &self);
+
+// Brings views, line and signals up to date; with `reload` the pictures too.
+void refresh(TvkImgMng &self, bool reload = false);
+// Makes the page nearest to `place` the current one.
+void show_page(TvkImgMng &self, int place);
+void set_grid(TvkImgMng &self, int x, int y);
+void load_grid(TvkImgMng &self); // of the workspace
+void store_grid(const TvkImgMng &self);
+GtkWidget *current_cell(const TvkImgMng &self);
+GtkWidget *current_view(const TvkImgMng &self); // null without a current page
+
+// Without any checks.
+void take_mode(TvkImgMng &self, int mode);
+bool pop_mode(TvkImgMng &self);
+
+void add_signals(TvkImgMng &self);
+
+// The work for the thread of img_work. Each gives 0 when it is begun or waits for its turn, else 1.
+int import_files(TvkImgMng &self, const std::vector<std::string> &files);
+int duplicate_page(TvkImgMng &self);
+// With `crop` to the areas drawn on the current page.
+int rescan_page(TvkImgMng &self, bool crop, double degrees);
+int purge_versions(TvkImgMng &self); // of all pages
+int open_in_external_viewer(TvkImgMng &self);
+
+} // namespace ktl::img_mng

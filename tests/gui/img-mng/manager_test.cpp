@@ -1,0 +1,402 @@
+#include "manager_fixture.h"
+
+#include "base/text/min_lex.h"
+#include "gui/img-mng/img_main.h"
+#include "gui/toolkit/main_thread.h"
+#include "img-name/img_msg.h"
+#include "job/job_files.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+
+using namespace ktl::test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+using Manager = manager_fixture;
+
+TEST_F(Manager, TakesAPageBySignalsFromAScanThread) {
+    start_with({"a"});
+    const std::string image = job.file("");
+    write_jpeg(image, {.width = 2480, .height = 3508});
+    std::vector<int> results;
+    std::atomic<bool> done = false;
+    const std::jthread scanner([&] {
+        tvk_img_mng_set_lock(manager, 1);
+        results = {send("abort"),
+                   send("begin"),
+                   send("new-image", "format=4"),
+                   send("put-data", "typ=10&file=placeholder"),
+                   send("new-image", "format=4"),
+                   send("put-data", ktl::build_message({{"file", image}, {"typ", "3"}, {"side", "1"}})),
+                   send("put-data", "typ=3"),
+                   send("commit"),
+                   send("commit")};
+        tvk_img_mng_set_lock(manager, 0);
+        ktl::post_to_main_thread([&] { done = true; });
+    });
+    ASSERT_TRUE(wait_until([&] { return done.load(); }) && drawn());
+    EXPECT_THAT(results, ElementsAre(0, 0, 0, 0, 0, 0, 1, 0, 1));
+    EXPECT_EQ(tvk_img_mng_get_images(manager), 3);
+    EXPECT_EQ(store().entry(3).side, 1);
+    EXPECT_EQ(tvk_img_mng_get_current_display_name(manager), "page 3 of 3");
+    EXPECT_TRUE(tvk_view_get_active(view(1)) && tvk_view_if_image_present(view(1)));
+    EXPECT_FALSE(tvk_view_if_image_present(view(0)));
+    EXPECT_THAT(visible_texts(manager), HasSubstr("3/3"));
+    keep_screenshot(top(), "img-mng");
+}
+
+TEST_F(Manager, TheMainThreadIsRefusedWhereAWorkerWaits) {
+    start_with({"a", "b"});
+    ASSERT_EQ(tvk_img_mng_begin(manager, 0, 0), 1);
+    EXPECT_EQ(tvk_img_mng_begin(manager, 0, 0), 0);
+    EXPECT_EQ(tvk_img_mng_move_pos1(manager) + tvk_img_mng_del(manager, 0) + tvk_img_mng_insert(manager, 1),
+              0);
+    EXPECT_EQ(said, "Image manager busy");
+
+    std::atomic<bool> done = false;
+    const std::jthread worker([&] {
+        scan("c", 1);
+        ktl::post_to_main_thread([&] { done = true; });
+    });
+    settle();
+    tvk_img_mng_abort(manager, 0);
+    ASSERT_TRUE(wait_until([&] { return done.load(); }));
+    EXPECT_EQ(words(), "a b c");
+    EXPECT_THAT(boxes, ElementsAre());
+}
+
+TEST_F(Manager, ASpreadKeepsItsOrderAndBothItsPages) {
+    start_with({"a", "b", "c"});
+    auto scan_spread = [&](const char *left, const char *right) {
+        tvk_img_mng_set_lock(manager, 1);
+        tvk_img_mng_abort(manager, 0);
+        scan(left);
+        scan(right);
+        tvk_img_mng_abort(manager, 0);
+        tvk_img_mng_set_lock(manager, 0);
+    };
+    tvk_img_mng_move_goto(manager, 1);
+    EXPECT_EQ(send("set-insert-mode", "on"), 0);
+    scan_spread("l", "r");
+    scan("s");
+    EXPECT_EQ(words(), "a l r s b c");
+
+    tvk_img_mng_move_pos1(manager);
+    EXPECT_EQ(send("cmd", "push-pop-mode") + send("cmd", "set-mode-str=replace"), 0);
+    scan_spread("L", "R");
+    EXPECT_EQ(words(), "L R l r s b c");
+    EXPECT_EQ(tvk_img_mng_get_mode(manager), IMG_MODE_INSERT);
+
+    EXPECT_EQ(send("set-mode", "3"), 0);
+    scan("x");
+    scan("y"); // a second try at the same page
+    EXPECT_EQ(words(), "L y l r s b c");
+}
+
+TEST_F(Manager, ModesAreStackedAndShown) {
+    start_with({});
+    GtkWidget *toggle = gtk_label_new("");
+    const ktl::ref owner(toggle);
+    std::string shown;
+    ktl_script_signal_add_widget(toggle, "signal-img-mng-toggle-replace-mode", SIGNAL_UPDATE_VALUE,
+                                 [&](const script_signal_update_t &update) { shown += update.msg; });
+    EXPECT_EQ(send("toggle-replace-mode", "1"), 1);
+    EXPECT_EQ(said, "Nothing to replace");
+    scan("a");
+    EXPECT_EQ(send("cmd", "push-mode") + send("set-replace-mode", "on") + send("cmd", "push-mode")
+                  + send("cmd", "push-mode"),
+              0);
+    EXPECT_EQ(send("cmd", "push-mode"), 1);
+    EXPECT_EQ(send("cmd", "pop-mode-all"), 0);
+    EXPECT_EQ(shown, "010");
+    EXPECT_EQ(send("cmd", "pop-mode"), 1);
+    EXPECT_EQ(send("set-mode", "sideways"), 1);
+    gtk_widget_destroy(toggle);
+}
+
+TEST_F(Manager, AFullDiskIsReportedAndCostsNoPage) {
+    start_with({"a"});
+    const std::string image = job.file(std::string(3'000'000, 'x'));
+    ASSERT_TRUE(tvk_img_mng_replace(manager, 1) && tvk_img_mng_begin(manager, 0, 0));
+    ASSERT_EQ(tvk_img_mng_new_image(manager, 0, 1, 0, 0), 0);
+    bool loop_ran = false;
+    ktl::post_to_main_thread([&] { loop_ran = true; });
+    {
+        full_disk disk(2'000'000);
+        EXPECT_NE(tvk_img_mng_put_data(manager, image, 0, 0, 0, 0, 0, IMG_DATA_IMAGE, IMG_ACTION_COPY, 0, 1),
+                  0);
+    }
+    EXPECT_EQ(tvk_img_mng_commit(manager, 0), 0);
+    settle();
+    EXPECT_TRUE(loop_ran);
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("not stored")));
+    EXPECT_EQ(words(), "a");
+    EXPECT_FALSE(tvk_img_mng_trans_aktiv(manager));
+}
+
+TEST_F(Manager, MovesAndSearches) {
+    start_with({"a", "b", "c", "d", "e"});
+    const struct {
+        int (*move)(GtkWidget *, int);
+        int argument, result, current, first;
+    } moves[] = {{tvk_img_mng_move_forward, 1, 0, 5, 4}, {tvk_img_mng_move_back, 1, 1, 4, 4},
+                 {tvk_img_mng_move_back, 0, 1, 2, 2},    {tvk_img_mng_move_back, 9, 1, 1, 1},
+                 {tvk_img_mng_move_forward, 0, 1, 3, 3}, {tvk_img_mng_move_goto, INT_MAX, 1, 5, 4},
+                 {tvk_img_mng_move_goto, -4, 1, 1, 1}};
+    for (const auto &step : moves) {
+        EXPECT_EQ(step.move(manager, step.argument), step.result);
+        EXPECT_EQ(std::pair(place(), self().m.first), std::pair(step.current, step.first));
+    }
+    for (int pos : {1, 3}) {
+        tvk_img_mng_move_goto(manager, pos);
+        click(manager, "Marked");
+    }
+    std::vector<int> found = {tvk_img_mng_move_to_first_marked_image(manager) ? place() : 0};
+    for (int i = 0; i < 3; i++)
+        found.push_back(tvk_img_mng_move_to_next_marked_image(manager) ? place() : 0);
+    EXPECT_THAT(found, ElementsAre(2, 4, 0, 2));
+    EXPECT_EQ(send("unmark-images") + tvk_img_mng_move_to_first_marked_image(manager), 0);
+
+    gtk_adjustment_set_value(self().m.position.get(), 4);
+    EXPECT_EQ(place(), 4);
+    settle();
+    real_click(view(0));
+    EXPECT_TRUE(wait_until([&] { return place() == 3; }));
+}
+
+TEST_F(Manager, WhatIsTypedStaysWithItsPage) {
+    start_with({"a", "b"});
+    real_click(find(manager, "user_name"));
+    xdotool({"type", "Plate \"1\""});
+    ASSERT_TRUE(wait_until(
+        [&] { return cstr(gtk_entry_get_text(GTK_ENTRY(find(manager, "user_name")))) == "Plate \"1\""; }));
+    send("display-text");
+    gtk_text_buffer_set_text(gtk_text_view_get_buffer(GTK_TEXT_VIEW(find(manager, "page-text"))), "torn", -1);
+    scan("c"); // with the cursor still in the entry
+    EXPECT_EQ(store().entry(2).dst.str(), "Plate \"1\"");
+    EXPECT_EQ(page_info_get(store().file(2, IMG_DATA_INFO), "user_text"), "torn");
+    EXPECT_EQ(page_info_get(store().file(3, IMG_DATA_INFO), "user_text"), "");
+    EXPECT_STREQ(gtk_entry_get_text(GTK_ENTRY(find(manager, "user_name"))), "");
+    EXPECT_THAT(visible_texts(manager), HasSubstr("page 2 of 3Plate \"1\""));
+
+    tvk_img_mng_move_back(manager, 1);
+    tvk_img_mng_insert(manager, 1);
+    EXPECT_EQ(tvk_img_mng_get_next_user_name(manager), std::nullopt);
+    tvk_img_mng_set_user_name_copy(manager, 1);
+    EXPECT_EQ(tvk_img_mng_get_next_user_name(manager), "Plate \"1\"");
+    send("show-view-page", "viewer=1&tab=properties");
+    ASSERT_TRUE(drawn());
+    GtkTreeModel *properties = gtk_tree_view_get_model(GTK_TREE_VIEW(find(manager, "page-properties")));
+    EXPECT_GT(gtk_tree_model_iter_n_children(properties, nullptr), 20);
+    keep_screenshot(top(), "img-mng-properties");
+}
+
+TEST_F(Manager, DeletesAfterAskingAndPutsBack) {
+    start_with({"a", "b", "c"});
+    tvk_img_mng_move_goto(manager, 1);
+    for (const char *answer : {"No", "Yes"}) {
+        when_shown("TvkYesNo", [&](GtkWidget *box) {
+            EXPECT_THAT(visible_texts(box), HasSubstr("page 2 of 3"));
+            click(box, answer);
+        });
+        send("delete-image");
+    }
+    EXPECT_EQ(words(), "a c");
+    tvk_img_mng_move_pos1(manager);
+    EXPECT_EQ(send("insert-deleted"), 0);
+    EXPECT_EQ(words(), "a b c");
+    EXPECT_EQ(place(), 2);
+    EXPECT_EQ(send("insert-deleted"), 1);
+}
+
+TEST_F(Manager, SplitsWithThePointerAndUndoes) {
+    start_with({"a", "b"});
+    ASSERT_TRUE(drawn());
+    click(view(0), "Split into left and right");
+    real_click(view(0));
+    ASSERT_TRUE(wait_until([&] { return tvk_img_mng_tools_present(manager); }));
+    settle();
+    keep_screenshot(top(), "img-mng-split");
+    click(view(0), "Apply to the page");
+    EXPECT_EQ(ktl_script_signal_send("signal-ktl-virtual-rescan-confirm"), 0); // a double click cuts once
+    EXPECT_EQ(send("cmd", "rotate=9000&rotate_mult=100"), 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(words(), "a a b");
+    int width = 0, height = 0;
+    tvk_img_check_get_wh(store().file(1, IMG_DATA_IMAGE), width, height);
+    EXPECT_EQ(width, 350);
+    EXPECT_NEAR(height, 124, 5);
+
+    click(view(0), "Back to the page as it was scanned");
+    EXPECT_EQ(tvk_img_mng_get_current_image_format(manager), IMG_TYPE_JFIF);
+    EXPECT_EQ(send("purge-version-files"), 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(store().entry(2).image_version, 0);
+    EXPECT_THAT(boxes, ElementsAre());
+}
+
+TEST_F(Manager, AreasCutOnlyThePictureTheyWereDrawnOn) {
+    auto left_half = [&] {
+        tvk_img_mng_set_save_str(manager, "width=2 height=2\nkind=128 x=0 y=0 w=1 h=2", 1);
+    };
+    auto apply = [] { return ktl_script_signal_send("signal-ktl-virtual-rescan-confirm"); };
+    auto size = [&] {
+        std::pair<int, int> found;
+        tvk_img_check_get_wh(store().file(place(), IMG_DATA_IMAGE), found.first, found.second);
+        return found;
+    };
+    start_with({"a", "b"});
+    send("set-viewer-x-y", "x=1&y=1");
+    ASSERT_TRUE(drawn());
+    left_half();
+    tvk_img_mng_move_back(manager, 1);
+    EXPECT_FALSE(tvk_img_mng_tools_present(manager));
+
+    send("cmd", "rotate=90");
+    left_half(); // on the page as it stood before
+    apply();
+    ASSERT_TRUE(work_done() && drawn());
+    EXPECT_EQ(size(), std::pair(350, 248));
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("changed meanwhile")));
+
+    tvk_img_mng_move_end(manager);
+    left_half(); // before the view has loaded the page
+    apply();
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(size(), std::pair(124, 350));
+}
+
+TEST_F(Manager, TheChooserOffersWhatACameraWrote) {
+    start_with({});
+    const std::string folder = job.folder / "card", photo = folder + "/IMG_0001.JPG";
+    std::filesystem::create_directory(folder);
+    write_jpeg(photo);
+    ASSERT_EQ(ktl_env_set(nullptr, SYM_PATH, "MY_PICTURES_PATH", folder), 0);
+    ignore_leaks();
+    when_shown("GtkFileChooserDialog", [&](GtkWidget *dialog) {
+        EXPECT_TRUE(wait_until([&] { // it reads its folder in the background
+            gtk_file_chooser_select_all(GTK_FILE_CHOOSER(dialog));
+            g_autofree char *file = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
+            return cstr(file) == photo;
+        }));
+        click(dialog, "Open");
+    });
+    EXPECT_EQ(send("import-images"), 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(store().head().counters[CNT_IMAGE_IMPORTED], 1);
+}
+
+TEST_F(Manager, ImportsInOrderAndWaitsForAScan) {
+    start_with({"a", "b"});
+    const std::string wide = job.folder / "wide", narrow = job.folder / "narrow", bad = job.file("text");
+    write_png(wide, {.width = 90});
+    write_bmp(narrow, {.width = 30});
+    tvk_img_mng_move_pos1(manager);
+    tvk_img_mng_replace(manager, 1);
+    ASSERT_EQ(ktl::img_mng::import_files(self(), {bad, wide, narrow}), 0);
+    tvk_img_mng_move_end(manager); // which must not cost the last page
+    tvk_img_mng_set_lock(manager, 1);
+    ktl::iterate_until([] { return false; }, std::chrono::milliseconds(200));
+    EXPECT_EQ(words(), "a b");
+    tvk_img_mng_set_lock(manager, 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(words(), "? ? b");
+    EXPECT_EQ(store().entry(2).format, IMG_TYPE_BMP);
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("Files not imported: 1\nscan-")));
+
+    EXPECT_EQ(send("duplicate-image"), 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(std::pair(words(), place()), std::pair(std::string("? ? ? b"), 3));
+}
+
+TEST_F(Manager, WorkEndsWithAStopAndWithItsJob) {
+    start_with({"a"});
+    send("duplicate-image");
+    ktl_script_signal_send("signal-stop");
+    send("duplicate-image");
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(words(), "a a");
+    send("cmd", "rotate=90");
+    const capture_folder other;
+    ASSERT_TRUE(open(other.capture));
+    settle();
+    EXPECT_EQ(words(), "");
+    scan("b");
+    send("cmd", "rotate=90"); // and with the window
+    gtk_widget_destroy(manager);
+    settle();
+}
+
+TEST_F(Manager, OpensTheExternalViewerOnACopy) {
+    start_with({"a"});
+    const std::string seen = job.folder / "seen";
+    std::filesystem::create_directory(seen);
+    ASSERT_EQ(ktl_env_set(nullptr, SYM_PATH, "USER_IMAGE_VIEWER", "cp -t \"" + seen + "\""), 0);
+    EXPECT_EQ(send("external-viewer"), 0);
+    ASSERT_TRUE(work_done());
+    ASSERT_THAT(boxes, ElementsAre());
+    EXPECT_TRUE(wait_until([&] { return file_exists(seen + "/page-1.jpg"); }));
+}
+
+TEST_F(Manager, SaysWhyAJobDoesNotOpen) {
+    show_manager();
+    keep_screenshot(top(), "img-mng-empty");
+    EXPECT_EQ(send("begin") + send("zomm-plus") + send("duplicate-image") + send("mark-all-images"), 4);
+    {
+        const auto elsewhere = img_store::open(job.capture);
+        ASSERT_TRUE(store_page(*elsewhere, {{.typ = IMG_DATA_PLACEHOLDER}}));
+        EXPECT_FALSE(open(job.capture));
+    }
+    std::filesystem::remove(job.capture + "/file-list");
+    EXPECT_TRUE(open(job.capture));
+    settle();
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("open in another program"), HasSubstr("has been rebuilt")));
+    EXPECT_TRUE(open(nullptr));
+    EXPECT_EQ(tvk_img_mng_get_images(manager), 1);
+    EXPECT_TRUE(img_store::open(job.capture));
+}
+
+TEST_F(Manager, TheGridFollowsWorkspaceAndSettings) {
+    start_with({"a", "b", "c", "d", "e"});
+    when_shown("TvkDialog", [](GtkWidget *dialog) {
+        gtk_spin_button_set_value(GTK_SPIN_BUTTON(find(dialog, "views-y")), 2);
+        keep_screenshot(dialog, "img-mng-window-count");
+        click(dialog, "Ok");
+    });
+    EXPECT_EQ(tvk_img_mng_change_windows(manager), 1);
+    ktl_script_signal_send("signal-workspace-change-02");
+    send("set-viewer-x-y", "x=9&y=1");
+    EXPECT_EQ(self().m.x, 4);
+    settle();
+    ASSERT_TRUE(drawn());
+    keep_screenshot(top(), "img-mng-four");
+    EXPECT_LE(top()->requisition.width, 1366);
+    ktl_script_signal_send("signal-workspace-change-01");
+    EXPECT_EQ(std::pair(self().m.x, self().m.y), std::pair(2, 2));
+
+    KTL_ENV->DisplayDirection = 1;
+    KTL_ENV->ScrollbarGravity = 3;
+    ktl_script_signal_send("signal-ktl-properties-changed");
+    ASSERT_TRUE(drawn());
+    settle();
+    EXPECT_GT(self().m.cells[0]->allocation.x, self().m.cells[1]->allocation.x);
+    EXPECT_EQ(place(), 5);
+    keep_screenshot(top(), "img-mng-grid");
+}
+
+TEST_F(Manager, TheHarnessShowsAJob) {
+    const std::string job_file = job.folder / "1.ktl-job";
+    ASSERT_EQ(tvk_job_write_ktl_job(job.capture, job_file), 0);
+    const char *argv[] = {"img-mng", job_file.c_str()};
+    when_shown("GtkWindow", [](GtkWidget *window) {
+        EXPECT_THAT(visible_texts(window), HasSubstr("0/0"));
+        close_window(window);
+    });
+    EXPECT_EQ(main_img_mng(2, const_cast<char **>(argv)), 0);
+    EXPECT_EQ(main_img_mng(1, const_cast<char **>(argv)), 1);
+}
+
+} // namespace
