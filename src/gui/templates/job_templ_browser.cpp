@@ -1,0 +1,268 @@
+#include "gui/templates/job_templ_browser.h"
+
+#include "base/files/dir.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+#include "gui/dialog/dialog_rows.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/templates/folder_browser.h"
+#include "gui/toolkit/icon.h"
+#include "gui/toolkit/message_box.h"
+#include "job/job_files.h"
+
+#include <ctime>
+
+struct TvkJobTemplBrowser {
+    TvkDialog parent;
+    struct {
+        int mode = JOB_TEMPL_BROWSER_CHOOSE;
+        ktl::list_view list;
+        GtkWidget *select_button, *delete_button, *undo_button, *save_button;
+        std::string templ_path, templ_name, templ_id;
+        bool list_changed; // templates came or went
+    } m;
+};
+struct TvkJobTemplBrowserClass {
+    TvkDialogClass parent;
+};
+G_DEFINE_TYPE(TvkJobTemplBrowser, tvk_job_templ_browser, TVK_TYPE_DIALOG)
+
+namespace {
+
+using row_t = ktl::list_view::row;
+
+enum {
+    COL_JOB_TEMPL_NAME,
+    COL_SHORT_INFO,
+    COL_CREAT_TIME,
+    COL_JOB_TEMPL_PATH, // empty, as the id is, for a folder that holds no template
+    COL_JOB_TEMPL_ID,
+    COL_JOB_QUICK_SELECT,
+    COL_JOB_QUICK_SELECT_ORG, // as it was read
+    COLUMNS
+};
+
+auto &state(GtkWidget *widget) {
+    return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_job_templ_browser_get_type(), TvkJobTemplBrowser)->m;
+}
+
+void report_error(TvkJobTemplBrowser *self, cstr text) {
+    tvk_status_msg_box(GTK_WIDGET(self), TVK_STATUS_ERROR, text);
+}
+
+std::string undo_folder() {
+    return gen_path({KTL_ENV->path_tmp, "job-template-undo"});
+}
+
+bool exists(const std::string &path) {
+    return g_file_test(path.c_str(), G_FILE_TEST_EXISTS);
+}
+
+// To a folder that is not there; a part of a copy is not left behind.
+bool copy_whole(const std::string &from, const std::string &to) {
+    if (cre_dir(nullptr, to) == 0 && copy_dir(from, to, 0) == 0)
+        return true;
+    del_dir(to);
+    return false;
+}
+
+std::string date_text(std::time_t time) {
+    std::tm local{};
+    char text[32];
+    return {text,
+            ::localtime_r(&time, &local) ? std::strftime(text, sizeof text, "%Y-%m-%d %H:%M", &local) : 0};
+}
+
+void add_template(TvkJobTemplBrowser *self, const std::string &id) {
+    ktl::list_view &list = self->m.list;
+    std::string path = gen_path({KTL_ENV->path_job_templates, id});
+    std::shared_ptr<ktl_cfg_t> job = ktl::read_folder_file(path, "job");
+    if (!job) {
+        list.append({{COL_JOB_TEMPL_NAME, id},
+                     {COL_SHORT_INFO, lingo_get_string("job-browser", "ERROR: Empty template directory")}});
+        return;
+    }
+    if (self->m.mode != JOB_TEMPL_BROWSER_CHOOSE && ktl_cfg_id_get_int(&job->item, "Job.DefaultTemplate", 0))
+        return;
+    row_t row = list.append(
+        {{COL_JOB_TEMPL_NAME, ktl_cfg_id_get_str(&job->item, "Job.JobTemplateName", "")},
+         {COL_SHORT_INFO, ktl_cfg_id_get_str(&job->item, "Job.ShortInfo", "")},
+         {COL_CREAT_TIME, date_text(ktl_cfg_id_get_int(&job->item, "Job.CreateTime", std::time(nullptr)))},
+         {COL_JOB_TEMPL_PATH, path},
+         {COL_JOB_TEMPL_ID, id}});
+    std::shared_ptr<ktl_cfg_t> local = ktl::read_folder_file(path, "job-local");
+    for (int column : {COL_JOB_QUICK_SELECT, COL_JOB_QUICK_SELECT_ORG})
+        list.set_flag(row, column,
+                      !local || ktl_cfg_id_get_int(&local->item, "JobLocal.QuickSelectCombo", 1));
+}
+
+void fill(TvkJobTemplBrowser *self) {
+    auto &m = self->m;
+    if (!m.list.rows().empty()) // shown again: the marks are not stored yet
+        return;
+    for (const std::string &id : ktl::folders_in(KTL_ENV->path_job_templates))
+        add_template(self, id);
+    if (std::optional<row_t> row = m.list.find(COL_JOB_TEMPL_ID, m.templ_id); row && !m.templ_id.empty())
+        m.list.select(*row);
+}
+
+std::optional<row_t> selected_template(TvkJobTemplBrowser *self) {
+    std::optional<row_t> row = self->m.list.first_selected();
+    return row && !self->m.list.text(*row, COL_JOB_TEMPL_PATH).empty() ? row : std::nullopt;
+}
+
+void follow_selection(TvkJobTemplBrowser *self) {
+    auto &m = self->m;
+    bool has_one = selected_template(self).has_value();
+    gtk_widget_set_sensitive(m.delete_button, has_one);
+    gtk_widget_set_sensitive(m.mode == JOB_TEMPL_BROWSER_SAVE ? m.save_button : m.select_button, has_one);
+}
+
+void choose(TvkJobTemplBrowser *self) {
+    auto &m = self->m;
+    if (std::optional<row_t> row = selected_template(self)) {
+        m.templ_path = m.list.text(*row, COL_JOB_TEMPL_PATH);
+        m.templ_name = m.list.text(*row, COL_JOB_TEMPL_NAME);
+        m.templ_id = m.list.text(*row, COL_JOB_TEMPL_ID);
+        tvk_dialog_quit(&self->parent, TVK_DIALOG_OK);
+    }
+}
+
+// Stores the marks that were changed, and tells the combos that offer templates.
+void store_changes(TvkJobTemplBrowser *self) {
+    ktl::list_view &list = self->m.list;
+    bool changed = std::exchange(self->m.list_changed, false);
+    for (row_t row : list.rows()) {
+        std::string path = list.text(row, COL_JOB_TEMPL_PATH);
+        bool is_marked = list.flag(row, COL_JOB_QUICK_SELECT);
+        if (!path.empty() && is_marked != list.flag(row, COL_JOB_QUICK_SELECT_ORG)
+            && tvk_job_update_job_file_quick_select(path, "job-local", is_marked) == 0) {
+            list.set_flag(row, COL_JOB_QUICK_SELECT_ORG, is_marked);
+            changed = true;
+        }
+    }
+    if (changed)
+        ktl_script_signal_send("signal-script-templ-list-changed");
+}
+
+void save(TvkJobTemplBrowser *self) {
+    if (self->m.mode == JOB_TEMPL_BROWSER_SAVE)
+        return choose(self);
+    gtk_widget_set_sensitive(self->m.save_button, FALSE);
+    store_changes(self);
+}
+
+void remove(TvkJobTemplBrowser *self) {
+    auto &m = self->m;
+    int answer = tvk_status_yes_no(GTK_WIDGET(self), icon_get("dlg_ask"),
+                                   lingo_get_string("job-template-browser", "Remove job template?"));
+    std::optional<row_t> row = selected_template(self);
+    if (answer != TVK_ANSWER_YES || !row)
+        return;
+    std::string path = m.list.text(*row, COL_JOB_TEMPL_PATH), undo = undo_folder();
+    bool is_kept = (!exists(undo) || del_dir(undo) == 0) && copy_whole(path, undo);
+    gtk_widget_set_sensitive(m.undo_button, is_kept);
+    if (!is_kept || del_dir(path) != 0)
+        return report_error(self, lingo_get_string("job-template-browser", "ERROR: remove job template"));
+    m.list.remove(*row);
+    m.list_changed = true;
+}
+
+void undo(TvkJobTemplBrowser *self) {
+    std::string id, path;
+    do {
+        id = tvk_ktl_create_job_id();
+        path = gen_path({KTL_ENV->path_job_templates, id});
+    } while (exists(path));
+    if (!copy_whole(undo_folder(), path))
+        return report_error(self, lingo_get_string("job-template-browser", "ERROR: restore job template"));
+
+    // Its files know it by its id.
+    if (tvk_job_adapt_templ_files(path, id, [](ktl_cfg_t &) {}) != 0
+        || ktl::update_definition_file(
+               path, "job", lingo_get_string("job", "ERROR: open job file"),
+               [&id](ktl_cfg_handle_t root) { ktl_cfg_id_set_str(root, "Job.JobTemplateId", id); })
+               != 0) {
+        del_dir(path);
+        return;
+    }
+    del_dir(undo_folder());
+    add_template(self, id);
+    self->m.list_changed = true;
+    gtk_widget_set_sensitive(self->m.undo_button, FALSE);
+}
+
+} // namespace
+
+static void tvk_job_templ_browser_class_init(TvkJobTemplBrowserClass *klass) {
+    ktl::class_state<TvkJobTemplBrowser>(klass);
+}
+
+static void tvk_job_templ_browser_init(TvkJobTemplBrowser *self) {
+    ktl::init_state(self);
+    auto &m = self->m;
+    auto add_button = [self](cstr label, cstr tip, void (*action)(TvkJobTemplBrowser *)) {
+        GtkWidget *button =
+            tvk_dialog_add_button(&self->parent, nullptr, label, tip, std::bind_front(action, self));
+        gtk_widget_set_sensitive(button, FALSE);
+        return button;
+    };
+    m.select_button = ktl::set_up_folder_browser(&self->parent, m.list, COLUMNS, [self] { choose(self); });
+    m.delete_button = add_button(lingo_get_string("job-browser", "_Remove"),
+                                 lingo_get_string("job-browser", "Remove job template"), remove);
+    m.undo_button = add_button(lingo_get_string("job-browser", "_Undo"),
+                               lingo_get_string("job-browser", "Undo delete job template"), undo);
+    m.save_button = add_button(lingo_get_string("job-browser", "_Save"),
+                               lingo_get_string("job-browser", "Save changes"), save);
+    ktl::add_browser_cancel_button(&self->parent,
+                                   "tvk_job_templ_browser_cancel: exit = JOB_TEMPL_BROWSER_EXIT_CANCEL");
+
+    m.list.add_text_column(lingo_get_string("job-templ-browser", "Job Template name"), COL_JOB_TEMPL_NAME);
+    m.list.add_text_column(lingo_get_string("job-templ-browser", "Info"), COL_SHORT_INFO);
+    m.list.add_text_column(lingo_get_string("job-templ-browser", "Create date"), COL_CREAT_TIME);
+    m.list.add_flag_column(lingo_get_string("file-list", "Quick select combo"), COL_JOB_QUICK_SELECT,
+                           [&m](row_t) { gtk_widget_set_sensitive(m.save_button, TRUE); });
+    // Remove is sensitive in every mode while a template is selected.
+    m.list.set_menu(
+        {{lingo_get_string("job-templ-browser", "Select"), m.delete_button, [self] { choose(self); }},
+         {lingo_get_string("job-templ-browser", "Remove"), m.delete_button, [self] { remove(self); }},
+         {lingo_get_string("job-templ-browser", "Undo"), m.undo_button, [self] { undo(self); }}});
+    m.list.on_selection([self] { follow_selection(self); });
+
+    tvk_job_templ_browser_set_mode(GTK_WIDGET(self), JOB_TEMPL_BROWSER_CHOOSE);
+    ktl::connect(self, "show", self, [self] { fill(self); });
+    ktl::connect(self, "destroy", self, [self] { store_changes(self); });
+}
+
+GtkWidget *tvk_job_templ_browser_new() {
+    return GTK_WIDGET(g_object_new(tvk_job_templ_browser_get_type(), nullptr));
+}
+
+void tvk_job_templ_browser_set_mode(GtkWidget *widget, int mode) {
+    state(widget).mode = mode;
+    tvk_dialog_set_title(
+        TVK_DIALOG(widget),
+        mode == JOB_TEMPL_BROWSER_LOAD   ? lingo_get_string("job-templ-browser", "Load Job Template Settings")
+        : mode == JOB_TEMPL_BROWSER_SAVE ? lingo_get_string("job-templ-browser", "Save Job Template Settings")
+                                         : lingo_get_string("job-templ-browser", "Job Template Browser"));
+}
+
+void tvk_job_templ_browser_set_templ_id(GtkWidget *widget, cstr templ_id) {
+    state(widget).templ_id = templ_id.str();
+    if (!templ_id.none())
+        tvk_dialog_set_changed(TVK_DIALOG(widget), true);
+}
+
+std::optional<std::string> tvk_job_templ_browser_get_templ_path(GtkWidget *widget) {
+    return cstr(state(widget).templ_path).not_empty();
+}
+
+std::optional<std::string> tvk_job_templ_browser_get_templ_name(GtkWidget *widget) {
+    return cstr(state(widget).templ_name).not_empty();
+}
+
+std::optional<std::string> tvk_job_templ_browser_get_templ_id(GtkWidget *widget) {
+    return cstr(state(widget).templ_id).not_empty();
+}

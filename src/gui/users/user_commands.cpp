@@ -1,0 +1,88 @@
+#include "gui/users/user_commands.h"
+
+#include "base/core/log.h"
+#include "base/core/numbers.h"
+#include "base/text/lingo.h"
+#include "common/global_prop.h"
+#include "common/ktl_env.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/modes_check.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/widget.h"
+#include "gui/users/login.h"
+#include "gui/users/user_management.h"
+
+namespace {
+
+// A peer or a hotkey program may ask for one of these windows while it is open.
+bool is_logging_in = false, is_managing = false;
+
+GtkWidget *parent_of(const script_signal_call_t &call) {
+    return call.parent ? call.parent : call.src ? call.src : call.dst;
+}
+
+// Until somebody is logged in, or the program ends.
+void login_loop(const script_signal_call_t &call, bool temporary, const std::function<void()> &exit) {
+    if (!modes_check_enabled() || std::exchange(is_logging_in, true))
+        return;
+    const unsigned policy = unsigned(ktl::read_c_int(call.msg, 16).value_or(TVK_LOGIN_WITH_EXIT));
+    const ktl::weak<> main_window = call.dst, parent = parent_of(call);
+    do {
+        int response =
+            tvk_login_run(parent ? parent.get() : main_window.get(), KTL_ENV->file_dst_user_list, policy);
+        if (response == TVK_LOGIN_EXIT) {
+            global_prop.ktl_exit_quick = 1;
+            exit();
+        } else if (response == TVK_LOGIN_OK && !temporary) {
+            ktl_script_signal_send("signal-script-user-changed");
+        }
+        LogPrint(1, "ktl_script_signal_login: 0x%08x:%d\n", modes_get_mode(), global_prop.ktl_exit.load());
+    } while (modes_get_mode() == 0 && !global_prop.ktl_exit && main_window);
+    is_logging_in = false;
+}
+
+void log_out() {
+    if (!modes_check_enabled()) // nobody could log in again
+        return;
+    modes_set_mode(0);
+    modes_set_user("None");
+    ktl_script_signal_send("signal-script-user-changed");
+    ktl_script_signal_send("signal-ktl-login");
+}
+
+void manage_users(const script_signal_call_t &call) {
+    const ktl::weak<> parent = parent_of(call);
+    const bool was_on = modes_check_enabled();
+    if (was_on) {
+        LogPrint(1, "UserManagement: %d\n", modes_is_supervisor());
+        if (!modes_is_supervisor()) {
+            tvk_msg_box(parent.get(), lingo_get_string("common", "Please login as KTL Supervisor"));
+            return;
+        }
+    }
+    if (std::exchange(is_managing, true))
+        return;
+    if (!was_on)
+        tvk_status_msg_box(parent.get(), TVK_STATUS_INFO,
+                           lingo_get_string("common", "User Management is disabled"));
+    if (parent)
+        tvk_user_list_dialog_run(parent.get());
+    is_managing = false;
+    if (global_prop.ktl_exit)
+        return;
+    if (!was_on && modes_check_enabled())
+        log_out(); // whoever sits here has not said who he is
+    else
+        ktl_script_signal_send("signal-script-user-changed");
+}
+
+} // namespace
+
+void ktl::register_user_commands(GtkWidget *main_window, std::function<void()> exit) {
+    ktl_script_signal_add(main_window, "signal-ktl-login",
+                          [exit](const script_signal_call_t &call) { login_loop(call, false, exit); });
+    ktl_script_signal_add(main_window, "signal-ktl-login-temp",
+                          [exit](const script_signal_call_t &call) { login_loop(call, true, exit); });
+    ktl_script_signal_add(main_window, "signal-ktl-logout", log_out);
+    ktl_script_signal_add(main_window, "signal-ktl-user-list", manage_users);
+}

@@ -1,0 +1,310 @@
+#include "gui/users/user_management.h"
+
+#include "base/core/log.h"
+#include "base/text/lingo.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/ktl_env.h"
+#include "gui/dialog/dialog_rows.h"
+#include "gui/dialog/list_view.h"
+#include "gui/signals/modes_check.h"
+#include "gui/toolkit/layout.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/misc.h"
+#include "gui/users/user_edit.h"
+
+namespace {
+
+void show_error(TvkDialog *dialog, cstr text) {
+    tvk_status_msg_box(GTK_WIDGET(dialog), TVK_STATUS_ERROR, text);
+}
+
+// Null, after a message, when it cannot be read whole or may not be changed. The page then stays empty.
+std::shared_ptr<ktl_cfg_t> open_list(TvkDialog *dialog, cstr src, cstr dst) {
+    auto file = src.none() ? ktl_cfg_new(dst, 0) : ktl_cfg_new_merge_files_if_new(src, dst, 0);
+    if (file && !file->error)
+        return file;
+    LogPrint(1, "tvk_user_list_set_file: ERROR open >%s<\n", dst.c_str());
+    show_error(dialog, lingo_get_string("user-list", "The file could not be opened:") + ("\n" + dst.str()));
+    return nullptr;
+}
+
+bool write_list(TvkDialog *dialog, const std::shared_ptr<ktl_cfg_t> &file) {
+    if (!file || ktl_cfg_write(file.get()) == 0)
+        return true;
+    show_error(dialog,
+               lingo_get_string("user-list", "The file could not be saved:") + ("\n" + file->cfg->cfg));
+    return false;
+}
+
+// A row for each function, with a check box for each group.
+class rights_page {
+public:
+    GtkWidget *create(TvkDialog *dialog, std::shared_ptr<ktl_cfg_t> rights) {
+        file = std::move(rights);
+        GtkWidget *table = list_.create(dialog, COLUMNS), *help = ktl::label("", "dim");
+        gtk_label_set_ellipsize(GTK_LABEL(help), PANGO_ELLIPSIZE_END);
+        list_.add_text_column(lingo_get_string("modes-list", "Function"), LABEL);
+        const char *titles[] = {lingo_get_string("common", "Supervisior"),
+                                lingo_get_string("common", "Officer"),
+                                lingo_get_string("common", "Operator")};
+        for (int bit = 0; bit < 3; bit++)
+            list_.add_flag_column(titles[bit], FIRST_GROUP + bit,
+                                  [this, dialog, bit](ktl::list_view::row at) { toggled(dialog, at, bit); });
+        list_.on_selection([this, help] {
+            auto at = list_.first_selected();
+            gtk_label_set_text(GTK_LABEL(help), at ? ktl::valid_utf8(list_.text(*at, HELP)).c_str() : "");
+        });
+        if (file)
+            ktl_cfg_group_foreach(&file->item, "UserMode", [this](ktl_cfg_handle_t right) { append(right); });
+        gtk_widget_set_size_request(table, 620, 340);
+        return ktl::column({ktl::grow(table), help});
+    }
+
+    std::shared_ptr<ktl_cfg_t> file;
+
+private:
+    enum { LABEL, NAME, HELP, FIRST_GROUP, COLUMNS = FIRST_GROUP + 3 };
+
+    void append(ktl_cfg_handle_t right) {
+        auto text = [&](const char *item) {
+            std::string english = ktl_cfg_id_get_str(right, item, "");
+            return english.empty() ? english : std::string(lingo_get_string("modes-list", english.c_str()));
+        };
+        const std::string label = text("label");
+        auto at = list_.append(
+            {{LABEL, label.empty() ? right->id : label}, {NAME, right->id}, {HELP, text("help")}});
+        for (int bit = 0; bit < 3; bit++)
+            list_.set_flag(at, FIRST_GROUP + bit, ktl_cfg_id_get_uint(right, "mask", 1) >> bit & 1);
+    }
+
+    void toggled(TvkDialog *dialog, ktl::list_view::row at, int bit) {
+        if (bit == MODES_STORAGE_SUPERVISOR) // only shown
+            return list_.set_flag(at, FIRST_GROUP + bit, !list_.flag(at, FIRST_GROUP + bit));
+        ktl_cfg_handle_t right =
+            ktl_cfg_search_child(ktl_cfg_search_item(&file->item, "UserMode"), list_.text(at, NAME));
+        ktl_cfg_id_set_uint(right, "mask", ktl_cfg_id_get_uint(right, "mask", 1) ^ 1U << bit);
+        tvk_dialog_set_changed(dialog, true);
+    }
+
+    ktl::list_view list_;
+};
+
+// The users, and the switch that makes them log in.
+class users_page {
+public:
+    GtkWidget *create(TvkDialog *dialog, std::shared_ptr<ktl_cfg_t> users) {
+        dialog_ = dialog;
+        file = std::move(users);
+        // As it is now: switching the checks on must not take the dialog from the one who does it.
+        by_supervisor_ = !modes_check_enabled() || modes_is_supervisor();
+        GtkWidget *table = list.create(dialog, COLUMNS);
+        list.add_text_column(lingo_get_string("user-list", "User name"), NAME);
+        list.add_text_column(lingo_get_string("user-list", "Group"), GROUP);
+        list.add_text_column(lingo_get_string("user-list", "Status"), STATUS);
+        list.on_activation([this] { edit(TVK_USER_EDIT_USER); });
+        check_enable_ =
+            gtk_check_button_new_with_label(lingo_get_string("user-list", "Enable User Management"));
+        gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), is_managed());
+        gtk_widget_set_sensitive(check_enable_, file && by_supervisor_);
+        ktl::connect(check_enable_, "toggled", dialog, [this] { switch_management(); });
+        fill();
+        return ktl::column({ktl::label(lingo_get_string("user-list", "User list"), "heading"),
+                            ktl::grow(table), check_enable_});
+    }
+
+    void add() {
+        if (file && by_supervisor_)
+            run_editor(TVK_USER_EDIT_NEW, {});
+    }
+
+    void edit(unsigned policy) {
+        if (std::optional<user_t> user = selected())
+            run_editor(policy, *user);
+    }
+
+    void remove() {
+        std::optional<user_t> user = selected();
+        if (!user || !by_supervisor_)
+            return;
+        user->enabled = 0;
+        if (const char *problem = lock_out(*user))
+            return show_error(dialog_, problem);
+        constexpr int yes = 5, no = 6;
+        const std::string word = lingo_get_string("common", "Delete");
+        if (tvk_status_ask(GTK_WIDGET(dialog_), tvk_status_get_icon(TVK_STATUS_QUESTION),
+                           word + " " + ktl::valid_utf8(user->name),
+                           {{word, yes}, {lingo_get_string("common", "Cancel"), no}}, no)
+            != yes)
+            return;
+        user_file_remove(*file, user->name);
+        changed();
+    }
+
+    ktl::list_view list;
+    std::shared_ptr<ktl_cfg_t> file;
+
+private:
+    enum { NAME, GROUP, STATUS, COLUMNS };
+
+    std::vector<user_t> users() const {
+        return file ? user_file_read(*file, {.enabled = 0}) : std::vector<user_t>();
+    }
+    bool is_managed() const { return file && ktl_cfg_id_get_int(&file->item, "UserList.enable", 0); }
+
+    std::optional<user_t> selected() const {
+        if (auto at = list.first_selected())
+            for (const user_t &user : users())
+                if (user.name == list.text(*at, NAME))
+                    return user;
+        return std::nullopt;
+    }
+
+    void fill() {
+        list.clear();
+        for (const user_t &user : users())
+            list.append({{NAME, user.name},
+                         {GROUP, user_group_text(user.mode)},
+                         {STATUS, user.enabled ? lingo_get_string("common", "Enabled")
+                                               : lingo_get_string("common", "Disbled")}});
+    }
+
+    void changed() {
+        tvk_dialog_set_changed(dialog_, true);
+        fill();
+    }
+
+    static const char *needs_supervisor() {
+        return lingo_get_string("user-list", "User management needs an enabled supervisor");
+    }
+
+    // Why a user must not become like this.
+    const char *lock_out(const user_t &changed) const {
+        std::vector<user_t> after = users();
+        std::ranges::replace_if(
+            after, [&](const user_t &user) { return user.name == changed.name; }, changed);
+        return is_managed() && has_enabled_supervisor(users()) && !has_enabled_supervisor(after)
+                   ? needs_supervisor()
+                   : nullptr;
+    }
+
+    void run_editor(unsigned policy, const user_t &user) {
+        auto problem = [this, policy](const user_t &typed) {
+            bool is_taken =
+                policy == TVK_USER_EDIT_NEW
+                && ktl_cfg_search_child(ktl_cfg_get_add_group(&file->item, "UserList"), typed.name);
+            return is_taken ? lingo_get_string("user-edit", "This name is taken") : lock_out(typed);
+        };
+        if (auto edited = tvk_user_edit_run(GTK_WIDGET(dialog_), policy, user, by_supervisor_, problem)) {
+            user_file_put(*file, *edited);
+            changed();
+            if (auto at = list.find(NAME, edited->name))
+                list.select(*at);
+        }
+    }
+
+    void switch_management() {
+        const bool on = gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(check_enable_));
+        if (on == is_managed())
+            return;
+        if (on && !has_enabled_supervisor(users())) {
+            gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), FALSE);
+            return show_error(dialog_, needs_supervisor());
+        }
+        ktl_cfg_id_set_int(&file->item, "UserList.enable", on);
+        modes_set_enable_modes(on);
+        LogPrint(1, "enable_user_list_toggled_cb: enable=%d\n", on);
+        tvk_dialog_set_changed(dialog_, true);
+    }
+
+    TvkDialog *dialog_ = nullptr;
+    GtkWidget *check_enable_ = nullptr;
+    bool by_supervisor_ = false;
+};
+
+// Its place on the screen is kept under the name of its class.
+ktl::ref<TvkDialog> new_dialog(const char *type_name, cstr title) {
+    GType type = g_type_from_name(type_name);
+    if (!type)
+        type = g_type_register_static_simple(TVK_TYPE_DIALOG, type_name, sizeof(TvkDialogClass), nullptr,
+                                             sizeof(TvkDialog), nullptr, GTypeFlags(0));
+    ktl::ref dialog(TVK_DIALOG(g_object_new(type, nullptr)));
+    tvk_dialog_set_title(dialog.get(), title);
+    tvk_dialog_set_policy(dialog.get(), TVK_DIALOG_ASK_ON_DELETE);
+    gtk_window_set_resizable(GTK_WINDOW(dialog.get()), TRUE);
+    return dialog;
+}
+
+void add_user_buttons(TvkDialog *dialog, GtkWidget *notebook, users_page &users) {
+    const struct {
+        const char *label, *tooltip, *in_menu;
+        std::function<void()> action;
+    } actions[] = {
+        {lingo_get_string("user-list", "_New"), lingo_get_string("user-list", "Create a new user"),
+         lingo_get_string("user-list", "Add user"), [&users] { users.add(); }},
+        {lingo_get_string("user-list", "_Passwd"), lingo_get_string("user-list", "Change password"),
+         lingo_get_string("user-list", "Change passwd"), [&users] { users.edit(TVK_USER_EDIT_PASSWD); }},
+        {lingo_get_string("user-list", "_Edit"), lingo_get_string("user-list", "Edit user settings"),
+         lingo_get_string("user-list", "Edit user"), [&users] { users.edit(TVK_USER_EDIT_USER); }},
+        {lingo_get_string("user-list", "_Delete"), lingo_get_string("user-list", "Delete user"),
+         lingo_get_string("user-list", "Delete user"), [&users] { users.remove(); }},
+    };
+    std::vector<ktl::list_view::menu_item> menu;
+    for (const auto &[label, tooltip, in_menu, action] : actions) {
+        GtkWidget *button = tvk_dialog_add_button(dialog, nullptr, label, tooltip, action);
+        ktl::connect(notebook, "switch-page", dialog,
+                     [button](gpointer, guint page) { gtk_widget_set_sensitive(button, page == 0); });
+        menu.push_back({in_menu, button, action});
+    }
+    users.list.set_menu(std::move(menu));
+}
+
+} // namespace
+
+void tvk_user_list_dialog_run(GtkWidget *parent) {
+    users_page users;
+    rights_page rights;
+    const ktl::ref<TvkDialog> held =
+        new_dialog("TvkUserListDialog", lingo_get_string("user-list", "User management"));
+    TvkDialog *dialog = held.get();
+    GtkWidget *notebook = gtk_notebook_new();
+    g_object_set(notebook, "homogeneous", TRUE, "scrollable", TRUE, nullptr);
+    auto add_page = [notebook](GtkWidget *page, const char *title) {
+        gtk_notebook_append_page(GTK_NOTEBOOK(notebook), ktl::padded(page, 12, 12), gtk_label_new(title));
+    };
+    add_page(
+        users.create(dialog, open_list(dialog, KTL_ENV->file_src_user_list, KTL_ENV->file_dst_user_list)),
+        lingo_get_string("user-list", "User"));
+    add_page(
+        rights.create(dialog, open_list(dialog, KTL_ENV->file_src_modes_list, KTL_ENV->file_dst_modes_list)),
+        lingo_get_string("user-list", "Groups"));
+    ktl::pack(dialog->m.user_area, {ktl::grow(notebook)});
+
+    add_user_buttons(dialog, notebook, users);
+    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("user-list", "S_ave"),
+                          lingo_get_string("user-list", "Save changes"), [&] {
+                              if (write_list(dialog, rights.file) && write_list(dialog, users.file))
+                                  tvk_dialog_set_changed(dialog, false);
+                          });
+    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("user-list", "C_lose"),
+                          lingo_get_string("user-list", "Close this window"),
+                          [dialog] { tvk_dialog_cancel(dialog); });
+    tvk_dialog_run_with_toplevel(dialog, parent, true);
+    modes_reinit();
+}
+
+int tvk_modes_dialog_run(GtkWidget *parent, cstr file) {
+    rights_page rights;
+    const ktl::ref<TvkDialog> held =
+        new_dialog("TvkModesDialog", lingo_get_string("dialog-template", "Dialog Template"));
+    TvkDialog *dialog = held.get();
+    ktl::pack(dialog->m.user_area, {ktl::grow(rights.create(dialog, open_list(dialog, nullptr, file)))});
+    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Save"),
+                          lingo_get_string("dialog-template", "Ok"), [&] {
+                              if (write_list(dialog, rights.file))
+                                  tvk_dialog_quit(dialog, TVK_DIALOG_OK);
+                          });
+    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Cancel"),
+                          lingo_get_string("dialog-template", "Close this window"),
+                          [dialog] { tvk_dialog_cancel(dialog); });
+    return tvk_dialog_run_with_toplevel(dialog, parent, true);
+}

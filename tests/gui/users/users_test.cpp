@@ -1,0 +1,242 @@
+#include "common/global_prop.h"
+#include "gui/dialog/dialog_combo.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/modes_check.h"
+#include "gui/signals/register.h"
+#include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/widget.h"
+#include "gui/users/login.h"
+#include "gui/users/user_commands.h"
+#include "gui/users/user_edit.h"
+#include "gui/users/user_management.h"
+#include "test-gui/gui_test.h"
+
+#include <filesystem>
+
+using namespace ktl::test;
+
+namespace {
+
+void type(GtkWidget *dialog, cstr field, cstr text) {
+    gtk_entry_set_text(GTK_ENTRY(find(dialog, field)), text.c_str());
+}
+
+void confirm_box(std::string *text = nullptr, const char *name = "TvkMsg") {
+    when_shown(name, [text](GtkWidget *box) {
+        if (text)
+            *text = visible_texts(box);
+        close_window(box);
+    });
+}
+
+void add_user(GtkWidget *list, const char *name, mask_t mode, const char *password) {
+    when_shown("TvkUserEdit", [=](GtkWidget *editor) {
+        type(editor, "user", name);
+        tvk_dialog_combo_set_entry_by_id(find(editor, "group"), int(mode));
+        type(editor, "password", password);
+        type(editor, "retyped-password", password);
+        keep_screenshot(editor, "user-edit");
+        click(editor, "Ok");
+    });
+    click(list, "New");
+}
+
+void select_row(GtkWidget *dialog, const char *row) {
+    GtkTreePath *path = gtk_tree_path_new_from_string(row);
+    gtk_tree_view_set_cursor(GTK_TREE_VIEW(find(dialog, "list")), path, nullptr, FALSE);
+    gtk_tree_path_free(path);
+}
+
+} // namespace
+
+class Users : public gui_test {
+protected:
+    Users() {
+        ktl::register_signals();
+        modes_enable_user_management(true);
+        modes_reinit();
+        ktl::register_user_commands(top(), [] { ktl::end_main_loops(); });
+    }
+    ~Users() {
+        modes_deinit();
+        modes_enable_user_management(false);
+    }
+    void manage(std::vector<user_t> users, mask_t logged_in) {
+        auto list = ktl_cfg_new(file(), 0);
+        ktl_cfg_id_set_int(&list->item, "UserList.enable", 1);
+        for (const user_t &user : users)
+            user_file_put(*list, user);
+        ASSERT_EQ(ktl_cfg_write(list.get()), 0);
+        modes_reinit();
+        modes_set_mode(logged_in);
+    }
+    static std::string file() { return KTL_ENV->file_dst_user_list; }
+};
+
+TEST_F(Users, ASupervisorSetsUpAnOperatorWhoMayNotFinalize) {
+    std::string refusal;
+    confirm_box();
+    when_shown("TvkUserListDialog", [&](GtkWidget *dialog) {
+        confirm_box(&refusal);
+        click(dialog, "Enable User Management");
+        add_user(dialog, "boss", USER_SUPERVISOR, "secret");
+        add_user(dialog, "j.doe", USER_OPERATOR, "");
+        click(dialog, "Enable User Management");
+        keep_screenshot(dialog, "users");
+
+        GtkNotebook *pages = GTK_NOTEBOOK(find(dialog, "GtkNotebook"));
+        gtk_notebook_set_current_page(pages, 1);
+        EXPECT_FALSE(gtk_widget_is_sensitive(find(dialog, "New")));
+        GtkTreeView *rights = GTK_TREE_VIEW(find(gtk_notebook_get_nth_page(pages, 1), "list"));
+        for (int column : {1, 3}) { // the supervisor's own cannot be changed
+            g_autoptr(GList) cells =
+                gtk_cell_layout_get_cells(GTK_CELL_LAYOUT(gtk_tree_view_get_column(rights, column)));
+            g_signal_emit_by_name(cells->data, "toggled", "6");
+        }
+        keep_screenshot(dialog, "rights");
+        click(dialog, "Save");
+        click(dialog, "Close");
+    });
+    when_shown("TvkLogin", [](GtkWidget *login) {
+        global_prop.tvk_mode = -1;
+        click(login, "Ok");
+        EXPECT_TRUE(find(login, "Password dosn't match"));
+        keep_screenshot(login, "login");
+        tvk_dialog_combo_set_entry_by_id(find(login, "user"), 1);
+        click(login, "Ok");
+    });
+    ktl_script_signal_send("signal-ktl-user-list");
+    EXPECT_NE(refusal.find("needs an enabled supervisor"), refusal.npos);
+    EXPECT_EQ(modes_get_user(), "j.doe");
+    EXPECT_FALSE(modes_check("EnableFinalize"));
+    EXPECT_EQ(read_file(file()).find("secret"), std::string::npos);
+
+    confirm_box(&refusal, "TvkEdit");
+    ktl_script_signal_send("signal-ktl-user-list");
+    ASSERT_TRUE(wait_until([&] { return refusal.find("Please login") != refusal.npos; }));
+
+    when_shown("TvkLogin", [](GtkWidget *login) {
+        type(login, "password", "secret");
+        click(login, "Ok");
+    });
+    ktl_script_signal_send("signal-ktl-logout");
+    EXPECT_TRUE(modes_check("EnableFinalize"));
+}
+
+TEST_F(Users, TheLoginComesBackUntilSomebodyIsIn) {
+    manage({{"gone", USER_SUPERVISOR, 0}}, 0);
+    when_shown("TvkLogin", [](GtkWidget *login) {
+        click(login, "Ok"); // a disabled user is not offered
+        when_shown("TvkLogin", [](GtkWidget *again) {
+            when_shown("TvkEdit", [](GtkWidget *question) { click(question, "Yes"); });
+            click(again, "Exit");
+        });
+        close_window(login);
+    });
+    ktl_script_signal_send("signal-ktl-login");
+    EXPECT_EQ(modes_get_mode(), 0u);
+    EXPECT_TRUE(global_prop.ktl_exit);
+}
+
+TEST_F(Users, OnlyAMissingListLetsASupervisorIn) {
+    write_file(file(), "version=0\ngroup \"UserList\" { group \"boss\" { uint mode 1\n string passwd \"k7");
+    EXPECT_TRUE(user_file_login_candidates(file()).empty());
+    std::filesystem::remove(file());
+    auto users = user_file_login_candidates(file());
+    ASSERT_EQ(users.size(), 1u);
+    EXPECT_EQ(users[0].mode, USER_SUPERVISOR);
+}
+
+TEST_F(Users, TheLastSupervisorStays) {
+    manage({{"boss", USER_SUPERVISOR}, {"anna"}}, USER_SUPERVISOR);
+    when_shown("TvkUserListDialog", [](GtkWidget *dialog) {
+        select_row(dialog, "0");
+        confirm_box();
+        click(dialog, "Delete");
+        when_shown("TvkUserEdit", [](GtkWidget *editor) {
+            click(editor, "Enable user");
+            click(editor, "Ok");
+            EXPECT_TRUE(find(editor, "User management needs an enabled supervisor"));
+            close_window(editor);
+        });
+        click(dialog, "Edit");
+        select_row(dialog, "1");
+        when_shown("TvkAsk", [](GtkWidget *question) { click(question, "Delete"); });
+        click(dialog, "Delete");
+        click(dialog, "Save");
+        click(dialog, "Close");
+    });
+    tvk_user_list_dialog_run(top());
+    auto users = user_file_login_candidates(file());
+    ASSERT_EQ(users.size(), 1u);
+    EXPECT_EQ(users[0].name, "boss");
+}
+
+TEST_F(Users, AFailedSaveStaysUnsaved) {
+    manage({{"boss", USER_SUPERVISOR}}, USER_SUPERVISOR);
+    when_shown("TvkUserListDialog", [](GtkWidget *dialog) {
+        add_user(dialog, "anna", USER_OFFICER, "");
+        std::filesystem::remove(file());
+        std::filesystem::create_directories(file() + "/in the way");
+        confirm_box();
+        click(dialog, "Save");
+        when_shown("TvkYesNo", [](GtkWidget *discard) { click(discard, "Yes"); });
+        click(dialog, "Close");
+    });
+    tvk_user_list_dialog_run(top());
+}
+
+TEST_F(Users, ABrokenRightsFileIsNamedAndLeftAlone) {
+    manage({{"boss", USER_SUPERVISOR}}, USER_SUPERVISOR);
+    const std::string broken = "group \"UserMode\" { group \"DeleteJob";
+    write_file(KTL_ENV->file_dst_modes_list, broken);
+    std::string said;
+    confirm_box(&said);
+    when_shown("TvkUserListDialog", [](GtkWidget *dialog) {
+        click(dialog, "Save");
+        click(dialog, "Close");
+    });
+    tvk_user_list_dialog_run(top());
+    EXPECT_NE(said.find("modes-list"), said.npos);
+    EXPECT_EQ(read_file(KTL_ENV->file_dst_modes_list), broken);
+}
+
+TEST_F(Users, ALoginFromAMenuBelongsToTheMenusWindow) {
+    manage({{"boss", USER_SUPERVISOR}}, 0);
+    GtkWidget *bar = gtk_menu_bar_new(), *title = gtk_menu_item_new(), *menu = gtk_menu_new(),
+              *command = gtk_menu_item_new();
+    gtk_container_add(GTK_CONTAINER(bar), title);
+    gtk_menu_item_set_submenu(GTK_MENU_ITEM(title), menu);
+    gtk_container_add(GTK_CONTAINER(menu), command);
+    show(bar);
+    when_shown("TvkLogin", [this](GtkWidget *login) {
+        EXPECT_EQ(gtk_window_get_transient_for(GTK_WINDOW(login)), GTK_WINDOW(top()));
+        click(login, "Ok");
+    });
+    ktl_script_signal_send("signal-ktl-login", nullptr, {.src = command});
+    EXPECT_EQ(modes_get_user(), "boss");
+}
+
+TEST_F(Users, AnOperatorChangesNothingButHisPassword) {
+    when_shown("TvkUserEdit", [](GtkWidget *editor) {
+        tvk_dialog_combo_set_entry_by_id(find(editor, "group"), USER_SUPERVISOR);
+        const char *tries[][4] = {{"old", "a", "a", "Password to short"},
+                                  {"old", "abc", "", "Type in both password's"},
+                                  {"old", "abc", "abd", "Password dosn't match"},
+                                  {"wrong", "abc", "abc", "Password dosn't match"},
+                                  {"old", "abc", "abc", nullptr}};
+        for (auto [old, first, second, problem] : tries) {
+            type(editor, "old-password", old);
+            type(editor, "password", first);
+            type(editor, "retyped-password", second);
+            click(editor, "Ok");
+            EXPECT_TRUE(!problem || find(editor, problem)) << problem;
+        }
+    });
+    auto user =
+        tvk_user_edit_run(top(), TVK_USER_EDIT_PASSWD, {"anna", USER_OPERATOR, 1, user_password_hash("old")},
+                          false, [](const user_t &) -> const char * { return nullptr; });
+    ASSERT_TRUE(user);
+    EXPECT_EQ(user->mode, USER_OPERATOR);
+    EXPECT_TRUE(user_password_matches(*user, "abc"));
+}
