@@ -1,0 +1,196 @@
+#include "gui/editors/programs/signal_hotkey_window.h"
+
+#include "base/files/dir.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+#include "gui/editors/parts.h"
+#include "gui/editors/programs/program_panes.h"
+#include "gui/editors/programs/signal_file.h"
+#include "gui/editors/programs/signal_list.h"
+#include "gui/signals/hotkey_chooser.h"
+#include "gui/signals/hotkey_generate.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/signal_hotkey_thread.h"
+
+using namespace ktl::editors;
+
+struct TvkSignalHotkey {
+    TvkDialog parent;
+    struct {
+        program_panes panes;
+        std::optional<std::string> file_hotkey;             // that the operator loaded or saved
+        std::vector<ktl::hotkey_source_page> sidebar_pages; // as last read or exported
+        GtkWidget *button_all;
+        bool display_all;
+    } m;
+};
+struct TvkSignalHotkeyClass {
+    TvkDialogClass parent;
+};
+G_DEFINE_TYPE(TvkSignalHotkey, tvk_signal_hotkey, TVK_TYPE_DIALOG)
+
+namespace {
+
+std::string in_view(const char *folder, const char *name) {
+    return gen_path({ktl_env_get_member(nullptr, &ktl_env_t::path_view_active), folder, name});
+}
+
+std::string sidebar_source() {
+    return in_view("scripte-src", "ktl-sidebar.hotkey-src");
+}
+
+ktl::hotkey_source edited(TvkSignalHotkey *self) {
+    return tvk_hotkey_list_get_source(self->m.panes.hotkey_list.get());
+}
+
+void follow_sidebar(TvkSignalHotkey *self) {
+    auto &m = self->m;
+    if (m.file_hotkey || edited(self).pages != m.sidebar_pages)
+        return;
+    if (auto source = ktl::read_hotkey_source(sidebar_source()); source && source->pages != m.sidebar_pages) {
+        tvk_hotkey_list_set_source(m.panes.hotkey_list.get(), *source);
+        m.sidebar_pages = source->pages;
+    }
+}
+
+void load(TvkSignalHotkey *self) {
+    program_panes &panes = self->m.panes;
+    auto file = hotkey_get_read_file_name(panes.window(), HOTKEY_FILE_SOURCE,
+                                          lingo_get_string("hotkey", "Load hotkey src file"));
+    if (!file || !panes.is_open())
+        return;
+    auto source = ktl::read_hotkey_source(file);
+    if (!source)
+        return tell_not_read(panes.window(), file);
+    tvk_hotkey_list_set_source(panes.hotkey_list.get(), *source);
+    self->m.file_hotkey = file;
+}
+
+// Asks for a file when there is none.
+void save(TvkSignalHotkey *self, std::optional<std::string> file) {
+    program_panes &panes = self->m.panes;
+    if (!file)
+        file = hotkey_get_write_file_name(panes.window(), HOTKEY_FILE_SOURCE,
+                                          lingo_get_string("hotkey", "Save hotkey src file"));
+    if (!file || !panes.is_open())
+        return;
+    if (ktl::write_hotkey_source(edited(self), file) != 0)
+        return tell_not_written(panes.window(), file);
+    self->m.file_hotkey = file;
+}
+
+// The installed views are not the operator's to change: he gets a copy, which is found before them.
+bool make_view_own() {
+    std::string view = KTL_ENV->path_view_active;
+    if (tvk_split_path(view) != KTL_ENV->path_view_system)
+        return true;
+    std::string own = gen_path({KTL_ENV->path_view_custom, tvk_split_file_part(view)});
+    if (!g_file_test(own.c_str(), G_FILE_TEST_EXISTS)
+        && (cre_dir(nullptr, own) != 0 || copy_dir(view, own, 0) != 0)) {
+        del_dir(own); // half a copy would hide the installed view from then on
+        return false;
+    }
+    ktl_env_create_path_view_active(nullptr);
+    return true;
+}
+
+// By way of the sidebar's source, into a script of the view, or without a name into "./test". False after the
+// operator was told what failed.
+bool export_list(TvkSignalHotkey *self, int (*generate)(cstr, cstr), const char *script) {
+    auto failed = [self](cstr file) {
+        tell_not_written(GTK_WIDGET(self), file);
+        return false;
+    };
+    if (!make_view_own())
+        return failed(KTL_ENV->path_view_custom);
+    ktl::hotkey_source source = edited(self);
+    std::string list_file = sidebar_source(), output = script ? in_view("scripte", script) : "./test";
+    if (cre_dir(nullptr, tvk_split_path(list_file)) != 0 || ktl::write_hotkey_source(source, list_file) != 0)
+        return failed(list_file);
+    self->m.sidebar_pages = source.pages;
+    if (cre_dir(nullptr, tvk_split_path(output)) != 0 || generate(list_file, output) != 0)
+        return failed(output);
+    return true;
+}
+
+void export_sidebar(TvkSignalHotkey *self) {
+    if (export_list(self, tvk_hotkey_sidebar_generate, "ktl-sidebar.ktl-scr"))
+        ktl_script_signal_send("signal-ktl-load-user-view", nullptr, {.src = GTK_WIDGET(self)});
+}
+
+void choose_signals(program_panes &panes) {
+    auto file = choose_signal_file(panes.window(), panes.file);
+    if (file && panes.is_open() && !panes.load_signals(file))
+        tell_not_read(panes.window(), file);
+}
+
+void toggle_display_all(TvkSignalHotkey *self) {
+    auto &m = self->m;
+    m.display_all = !m.display_all;
+    tvk_signal_list_set_policy(m.panes.signal_list, m.display_all ? ~mask_t() : SIGNAL_FLAG_RECORD);
+    gtk_button_set_label(GTK_BUTTON(m.button_all), m.display_all ? "Display User" : "Display all");
+}
+
+void add_file_buttons(TvkSignalHotkey *self) {
+    program_panes &panes = self->m.panes;
+    auto add = [&](const char *label, const char *tooltip, std::function<void()> clicked) {
+        panes.add_button(self->parent.m.button_area, label, tooltip, std::move(clicked));
+    };
+    add(lingo_get_string("common", "_Close"), lingo_get_string("common", "Close"), [dialog = panes.dialog] {
+        if (dialog->m.loop.is_running())
+            tvk_dialog_quit(dialog, TVK_DIALOG_OK);
+        else
+            gtk_widget_destroy(GTK_WIDGET(dialog));
+    });
+    add(lingo_get_string("common", "_Load"), lingo_get_string("common", "Load"), [self] { load(self); });
+    add(lingo_get_string("common", "_Save"), lingo_get_string("common", "Save"),
+        [self] { save(self, self->m.file_hotkey); });
+    add(lingo_get_string("common", "_Save as"), lingo_get_string("common", "Save as"),
+        [self] { save(self, std::nullopt); });
+    add(lingo_get_string("common", "_Clear"), lingo_get_string("common", "Clear all"),
+        [&panes] { tvk_hotkey_list_clear(panes.hotkey_list.get()); });
+    add(lingo_get_string("common", "Load signal script"), nullptr, [&panes] { panes.load_program(); });
+    add(lingo_get_string("common", "Save signal script"), nullptr, [&panes] { panes.save_program(); });
+    add(lingo_get_string("common", "Execute"), nullptr, [&panes] {
+        if (signal_hotkey_execute_str(panes.program_text()) != 0)
+            panes.tell_refused();
+    });
+    add(lingo_get_string("common", "Sidebar"), nullptr, [self] { export_sidebar(self); });
+    add(lingo_get_string("common", "Html"), nullptr,
+        [self] { export_list(self, tvk_hotkey_html_generate, "ktl-hotkey.html"); });
+    add(lingo_get_string("common", "Hotkey"), nullptr,
+        [self] { export_list(self, tvk_hotkey_generate, nullptr); });
+}
+
+void add_tool_buttons(TvkSignalHotkey *self) {
+    program_panes &panes = self->m.panes;
+    GtkWidget *row = self->parent.m.button_area2;
+    panes.add_button(row, "Copy to clipboard", nullptr, [&panes] { panes.copy_program(); });
+    panes.add_button(row, "Execute hotkey file", nullptr, [&panes] {
+        if (auto text = panes.choose_program(lingo_get_string("hotkey", "Execute ktl hotkey file")))
+            signal_hotkey_execute_str(text);
+    });
+    panes.add_button(row, "Load list", nullptr, [&panes] { choose_signals(panes); });
+    self->m.button_all = panes.add_button(row, "Display all", nullptr, [self] { toggle_display_all(self); });
+}
+
+} // namespace
+
+static void tvk_signal_hotkey_class_init(TvkSignalHotkeyClass *klass) {
+    ktl::class_state<TvkSignalHotkey>(klass);
+}
+
+static void tvk_signal_hotkey_init(TvkSignalHotkey *self) {
+    ktl::init_state(self);
+    self->m.panes.create(&self->parent, 1280);
+    add_file_buttons(self);
+    add_tool_buttons(self);
+    ktl::connect(self, "show", self, [self] { follow_sidebar(self); });
+    ktl_script_signal_add(self, "signal-ktl-load-user-view", [self] { follow_sidebar(self); });
+}
+
+GtkWidget *tvk_signal_hotkey_new() {
+    return GTK_WIDGET(g_object_new(tvk_signal_hotkey_get_type(), nullptr));
+}
