@@ -1,0 +1,114 @@
+#include "gui/queue/finalize_prop.h"
+
+#include "base/core/log.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
+#include "common/ktl_env.h"
+#include "finalize/exec.h"
+#include "gui/dialog/dialog_rows.h"
+#include "gui/queue/tvk_finalize.h"
+#include "gui/script/tvk_script.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/toolkit/icon.h"
+#include "gui/toolkit/message_box.h"
+
+namespace {
+
+constexpr const char *script = R"script(
+version 1
+no_check
+variable "ktl-cfg-t" "cfg-finalize-properties";
+
+item vbox "script-finalize-properties" {
+  add = "box";
+  item cfg_box finalize_properties_box {
+    add = "box";
+    padding = 5;
+    ktl_cfg = "cfg-finalize-properties";
+    signal_set_cfg = "signal-finalize-properties-set-cfg";
+    signal_get_cfg = "signal-finalize-properties-get-cfg";
+    signal_default = "signal-finalize-properties-default";
+    signal_changed = "signal-finalize-properties-changed";
+
+    item cfg_check finalize_properties_finalize_auto_start {
+      label = lingo_get_string("finalize-properties", "Finalize auto start");
+      var = "FinalizeProperties.FinalizeAutoStart";
+      remote = "FinalizeProperties.FinalizeAutoStart";
+      label_x = 240;
+      entry_x = 60;
+      typ = "int";
+      default_value = "1";
+    }
+  }
+}
+)script";
+
+std::string properties_file() {
+    return gen_path({KTL_ENV->path_user_cfg, "finalize.ktl-cfg"});
+}
+
+} // namespace
+
+struct TvkFinalizeProp {
+    TvkDialog parent;
+    struct {
+        std::shared_ptr<ktl_cfg_t> finalize_cfg;
+    } m;
+};
+struct TvkFinalizePropClass {
+    TvkDialogClass parent;
+};
+G_DEFINE_TYPE(TvkFinalizeProp, tvk_finalize_prop, TVK_TYPE_DIALOG)
+
+static void tvk_finalize_prop_class_init(TvkFinalizePropClass *klass) {
+    ktl::class_state<TvkFinalizeProp>(klass);
+}
+
+static void tvk_finalize_prop_init(TvkFinalizeProp *self) {
+    ktl::init_state(self);
+    TvkDialog *dialog = &self->parent;
+    tvk_dialog_set_title(dialog, lingo_get_string("finalize-prop", "FINALIZE Properties"));
+    GtkWidget *fields = tvk_script_from_mem(script, "script-finalize-properties", nullptr);
+    gtk_container_add(GTK_CONTAINER(tvk_dialog_get_user_area(dialog)), fields);
+
+    self->m.finalize_cfg = ktl_cfg_new(properties_file(), 0);
+    ktl_cfg_t *cfg = self->m.finalize_cfg.get();
+    if (cfg->error) {
+        LogPrint(1, "tvk_finalize_prop: ERROR open >%s<\n", properties_file().c_str());
+    } else {
+        tvk_script_var_set(fields, "ktl-cfg-t", "cfg-finalize-properties", cfg);
+        ktl_script_signal_send("signal-finalize-properties-get-cfg");
+    }
+
+    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Ok"),
+                          lingo_get_string("ktl-prop", "Ok"), [dialog, cfg] {
+                              if (ktl_script_signal_send("signal-finalize-properties-set-cfg") != 0)
+                                  return; // the fields have said why
+                              if (ktl_cfg_write(cfg) == 0)
+                                  tvk_dialog_quit(dialog, TVK_DIALOG_OK);
+                              else
+                                  tvk_status_msg(GTK_WIDGET(dialog), icon_get("dlg_error"),
+                                                 lingo_get_string("dialog", "ERROR: open cfg file"));
+                          });
+    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Default"),
+                          lingo_get_string("ktl-prop", "Set default values"),
+                          [] { ktl_script_signal_send("signal-finalize-properties-default"); });
+    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Cancel"),
+                          lingo_get_string("ktl-prop", "Close this window without changes"),
+                          [dialog] { tvk_dialog_quit(dialog, TVK_DIALOG_CANCEL); });
+}
+
+GtkWidget *tvk_finalize_prop_new() {
+    return GTK_WIDGET(g_object_new(tvk_finalize_prop_get_type(), nullptr));
+}
+
+void finalize_read_properties(GtkWidget *finalize) {
+    std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(properties_file());
+    if (cfg && cfg->error)
+        return;
+    // Until the operator has chosen, the wish of the command line holds.
+    if (cfg)
+        finalize_prop.start_auto =
+            ktl_cfg_id_get_int(&cfg->item, "FinalizeProperties.FinalizeAutoStart", finalize_prop.start_auto);
+    tvk_finalize_set_start_auto(finalize, finalize_prop.start_auto);
+}

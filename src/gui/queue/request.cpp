@@ -1,0 +1,267 @@
+#include "gui/queue/request.h"
+
+#include "base/core/ascii.h"
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/text/lingo.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/global_prop.h"
+#include "common/ktl_env.h"
+#include "finalize/job_script.h"
+#include "finalize/status.h"
+#include "gui/queue/finalize_window.h"
+#include "gui/queue/signing_dialog.h"
+#include "gui/queue/tvk_finalize.h"
+#include "gui/signals/modes_check.h"
+#include "gui/toolkit/icon.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/widget.h"
+#include "img-list/img_list.h"
+#include "job/job_files.h"
+
+namespace {
+
+enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL };
+
+// The window that asked may go while a question is open.
+using parent_t = ktl::weak<>;
+
+int refuse(const parent_t &parent, cstr text, int result = FINALIZE_REQUEST_CANCELLED) {
+    LogPrint(1, "_tvk_finalize_job: ERROR %s\n", text.c_str());
+    tvk_status_msg(parent.get(), icon_get("dlg_error"), text);
+    return result;
+}
+
+// `translated` has one "%s".
+std::string with_path(const std::string &translated, cstr path) {
+    return ktl::format(translated.c_str(), path.c_str());
+}
+
+int check_trace_file(const parent_t &parent, const std::string &file) {
+    if (file.empty() || tvk_access(file, F_OK) != 0)
+        return FINALIZE_REQUEST_OK;
+    std::string question =
+        with_path(lingo_get_string_fmt("message;formater=%s;", "finalize", "Trace log file %s exist."), file);
+    int choice = tvk_status_ask(parent.get(), icon_get("dlg_ask"), question,
+                                {{lingo_get_string("finalize", "Delete"), DELETE},
+                                 {lingo_get_string("finalize", "Edit"), EDIT},
+                                 {lingo_get_string("finalize", "Cancel"), CANCEL}},
+                                CANCEL);
+    if (choice != DELETE)
+        return choice == EDIT ? FINALIZE_REQUEST_EDIT : FINALIZE_REQUEST_CANCELLED;
+    if (tvk_unlink(file) != 0)
+        return refuse(
+            parent,
+            with_path(lingo_get_string_fmt("message;formater=%s;", "finalize", "Error delete %s."), file));
+    return FINALIZE_REQUEST_OK;
+}
+
+int check_folders(const parent_t &parent, const finalize_outputs_t &outputs, finalize_ticket_t &ticket) {
+    const std::string &images = *outputs.image_path, &trace = outputs.trace_path, &texts = outputs.text_path;
+    if (int result = finalize_check_helper(parent.get(), images, ticket))
+        return result;
+    if (cre_dir(nullptr, images) != 0)
+        return refuse(parent, lingo_sym_get_str({{"IMAGE_PATH", images}}, "finalize",
+                                                "Error create image path %IMAGE_PATH%"));
+    if (!trace.empty() && cre_dir(nullptr, trace) != 0)
+        return refuse(parent, lingo_sym_get_str({{"INDEX_PATH", trace}}, "finalize",
+                                                "Error create index path %INDEX_PATH%"));
+    if (texts.empty() || ktl::equal_ignoring_case(texts, images))
+        return FINALIZE_REQUEST_OK;
+    // An answer about the texts must not empty the folder of the images.
+    finalize_ticket_t for_texts;
+    if (int result = finalize_check_helper(parent.get(), texts, for_texts))
+        return result;
+    ticket.merge |= for_texts.merge && !ticket.del_dst_dir;
+    if (cre_dir(nullptr, texts) != 0)
+        return refuse(parent, lingo_sym_get_str({{"TEXT_PATH", texts}}, "finalize",
+                                                "Error create text path %TEXT_PATH%"));
+    return FINALIZE_REQUEST_OK;
+}
+
+int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
+    LogPrint(1, "_tvk_finalize_job: check existenz\n");
+    LogPrint(1, "finalize_check: entry\n");
+    std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(ticket.capture_path);
+    std::optional<finalize_outputs_t> outputs =
+        job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt;
+    if (!outputs)
+        return refuse(parent, lingo_get_string("finalize", "Error init name script"));
+    if (ticket.delete_job == FINALIZE_THEN_DELETE && !outputs->has_formats)
+        return refuse(
+            parent, lingo_get_string("finalize", "No output format is switched on. The job is not deleted."),
+            FINALIZE_REQUEST_EDIT);
+    if ((outputs->needs_ocr && check_tesseract(parent.get(), false))
+        || (outputs->needs_mpage_ocr && check_tesseract(parent.get(), true))) {
+        LogPrint(1, "finalize_check: INFO option missed\n");
+        return FINALIZE_REQUEST_CANCELLED;
+    }
+    if (!outputs->image_path)
+        return refuse(parent, lingo_get_string("finalize", "Error init name script: No image path function"));
+    if (outputs->image_path->empty())
+        return refuse(parent, lingo_get_string("finalize", "Error init name script: No image path"));
+    if (int result = check_trace_file(parent, outputs->trace_file))
+        return result;
+    if (int result = check_folders(parent, *outputs, ticket))
+        return result;
+    return finalize_confirm_signing(parent.get(), *job_files) ? FINALIZE_REQUEST_OK
+                                                              : FINALIZE_REQUEST_CANCELLED;
+}
+
+int submit(const parent_t &parent, const finalize_ticket_t &ticket) {
+    switch (finalize_submit(ticket)) {
+    case finalize_submitted::already_queued:
+        tvk_status_msg(parent.get(), icon_get("dlg_info"),
+                       lingo_get_string("finalize", "INFO: finalize job exist"));
+        break;
+    case finalize_submitted::not_written:
+        return refuse(parent, lingo_get_string("finalize", "ERROR: open finalize tmp file"));
+    case finalize_submitted::not_renamed:
+        return refuse(parent, lingo_get_string("finalize", "ERROR: open finalize file"),
+                      FINALIZE_REQUEST_REFUSED);
+    case finalize_submitted::queued:
+        if (GtkWidget *queue = finalize_get_widget()) {
+            tvk_finalize_check_new_jobs(queue);
+            tvk_finalize_start_jobs(queue);
+        }
+    }
+    return FINALIZE_REQUEST_OK;
+}
+
+// The caller has closed it in this program.
+bool is_open_elsewhere(cstr capture_path) {
+    return tvk_access(capture_path, F_OK) == 0 && img_list_lock(capture_path)->error == LOCK_ERR_LOCKED;
+}
+
+int request(const parent_t &parent, cstr ktl_job, finalize_ticket_t ticket, bool debug) {
+    ticket.ktl_job_file = ktl_job.str();
+    if (tvk_access(ktl_job, R_OK) != 0 || ktl_sym_open(ktl_job, 255)->error)
+        return refuse(parent, lingo_get_string("finalize", "Error open job file"));
+    ticket.capture_path = ktl::job_capture_path(ktl_job).value_or("");
+    if (ticket.capture_path.empty())
+        return refuse(parent, lingo_get_string("finalize", "Error get JOB_PATH"));
+    ticket.jobid = ktl_job_split_job_id(ktl_job).value_or("");
+    if (ticket.jobid.empty())
+        return refuse(parent, lingo_get_string("finalize", "Error get job id"));
+
+    ticket.del_dst_dir = debug;
+    // The questions about a job that is being finalized would be about the files it is just making.
+    bool is_queued = finalize_get_status(ticket.jobid) == FINALIZE_RUNNING;
+    if (!is_queued && is_open_elsewhere(ticket.capture_path))
+        return refuse(parent, lingo_get_string("img_mng", "ERROR: This job is open in another program"));
+    if (!debug && !is_queued && ticket.delete_job != FINALIZE_ONLY_DELETE && !ticket.merge
+        && !global_prop.no_ask)
+        if (int result = check_job(parent, ticket))
+            return result;
+    return submit(parent, ticket);
+}
+
+// The right to finalize, and to delete if the request does, for the length of one request: somebody else may
+// log in to lend them.
+class finalize_right {
+public:
+    finalize_right(GtkWidget *parent, bool offer_login, bool deletes) : parent_(parent) {
+        granted_ = (offer_login ? modes_check_login(parent, "EnableFinalize") : modes_check("EnableFinalize"))
+                   && (!deletes || modes_check("DeleteJob"));
+        if (!granted_)
+            refuse(parent_, lingo_get_string("finalize", "Finalize and Delete job is disabled"));
+    }
+    ~finalize_right() {
+        if (modes_get_mode() != mode_)
+            modes_set_mode(mode_);
+        if (modes_get_user() != user_)
+            modes_set_user(user_);
+    }
+    explicit operator bool() const { return granted_; }
+    const parent_t &parent() const { return parent_; }
+    bool confirms(cstr question) const {
+        return tvk_status_yes_no(parent_.get(), icon_get("dlg_ask"), question) == TVK_ANSWER_YES;
+    }
+
+private:
+    const mask_t mode_ = modes_get_mode();
+    const std::string user_ = modes_get_user();
+    parent_t parent_;
+    bool granted_;
+};
+
+int request_with_login(GtkWidget *parent, cstr ktl_job, const finalize_ticket_t &ticket, bool debug) {
+    finalize_right right(parent, true, ticket.delete_job == FINALIZE_ONLY_DELETE);
+    return right ? request(right.parent(), ktl_job, ticket, debug) : FINALIZE_REQUEST_REFUSED;
+}
+
+} // namespace
+
+int tvk_finalize_job(GtkWidget *parent, cstr ktl_job, int flags, bool debug) {
+    return request_with_login(parent, ktl_job, {.flags = flags}, debug);
+}
+
+int tvk_finalize_marked_images(GtkWidget *parent, cstr ktl_job, int flags, bool debug) {
+    return request_with_login(parent, ktl_job, {.flags = flags, .selection = FINALIZE_MARKED_IMAGES}, debug);
+}
+
+int tvk_finalize_marked_images_normal(GtkWidget *parent, cstr ktl_job, int flags, bool debug) {
+    return request_with_login(parent, ktl_job, {.flags = flags, .selection = FINALIZE_MARKED_IMAGES_NORMAL},
+                              debug);
+}
+
+int tvk_finalize_without_placeholder(GtkWidget *parent, cstr ktl_job, int flags, bool debug) {
+    return request_with_login(parent, ktl_job, {.flags = flags, .selection = FINALIZE_WITHOUT_PLACEHOLDER},
+                              debug);
+}
+
+int tvk_finalize_job_merge(GtkWidget *parent, cstr ktl_job, int flags, bool debug) {
+    return request_with_login(parent, ktl_job, {.flags = flags, .merge = 1}, debug);
+}
+
+int tvk_delete_job2(GtkWidget *parent, cstr ktl_job) {
+    return request_with_login(parent, ktl_job, {.delete_job = FINALIZE_ONLY_DELETE}, false);
+}
+
+int tvk_finalize_delete_job(GtkWidget *parent, cstr ktl_job, int flags) {
+    finalize_right right(parent, !global_prop.no_ask, true);
+    if (!right)
+        return FINALIZE_REQUEST_REFUSED;
+    if (!global_prop.no_ask && !right.confirms(lingo_get_string("finalize", "Finalize and delete job? Y/N")))
+        return FINALIZE_REQUEST_CANCELLED;
+    return request(right.parent(), ktl_job, {.flags = flags, .delete_job = FINALIZE_THEN_DELETE}, false);
+}
+
+int tvk_delete_job(GtkWidget *parent, cstr ktl_job) {
+    finalize_right right(parent, false, true);
+    if (!right || !right.confirms(lingo_get_string("finalize", "Delete job? Y/N")))
+        return FINALIZE_REQUEST_REFUSED;
+    return request(right.parent(), ktl_job, {.delete_job = FINALIZE_ONLY_DELETE}, false);
+}
+
+int finalize_check_helper(GtkWidget *parent, cstr path, finalize_ticket_t &ticket) {
+    if (int error = finalize_check_finalize_path(path))
+        return refuse(parent, ktl::format("%s %s", finalize_err_str(error), path.c_str()),
+                      FINALIZE_REQUEST_EDIT);
+    if (!if_files_in_dir(path))
+        return FINALIZE_REQUEST_OK;
+    std::string question = with_path(
+        lingo_get_string_fmt("message;single_line;formater=%s;", "finalize", "Directory %s exist."), path);
+    switch (tvk_status_ask(parent, icon_get("dlg_ask"), question,
+                           {{lingo_get_string("finalize", "Delete"), DELETE},
+                            {lingo_get_string("finalize", "Overwrite"), OVERWRITE},
+                            {lingo_get_string("finalize", "Merge"), MERGE},
+                            {lingo_get_string("finalize", "Edit"), EDIT},
+                            {lingo_get_string("finalize", "Cancel"), CANCEL}},
+                           CANCEL)) {
+    case DELETE:
+        ticket.del_dst_dir = 1;
+        return FINALIZE_REQUEST_OK;
+    case MERGE:
+        ticket.merge = 1;
+        return FINALIZE_REQUEST_OK;
+    case OVERWRITE:
+        return FINALIZE_REQUEST_OK;
+    case EDIT:
+        return FINALIZE_REQUEST_EDIT;
+    }
+    return FINALIZE_REQUEST_CANCELLED;
+}

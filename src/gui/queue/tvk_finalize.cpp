@@ -1,0 +1,388 @@
+#include "gui/queue/tvk_finalize.h"
+
+#include "base/core/log.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "base/process/tvk_execute.h"
+#include "common/ktl_env.h"
+#include "finalize/queue.h"
+#include "gui/dialog/tvk_dialog.h"
+#include "gui/dialog/tvk_show_file.h"
+#include "gui/queue/after_queue.h"
+#include "gui/queue/finalize_prop.h"
+#include "gui/queue/queue_list.h"
+#include "gui/script/tvk_script.h"
+#include "gui/signals/tvk_status.h"
+#include "gui/toolkit/icon.h"
+#include "gui/toolkit/layout.h"
+#include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/misc.h"
+
+#include <array>
+
+namespace {
+
+// Lives from the widget's making to its "destroy".
+class queue_view final : public finalize_observer {
+public:
+    explicit queue_view(GtkWidget *widget);
+
+    void set_menu(cstr file);
+    void look();
+    void clear_status() { tvk_status_put(status, " ", TVK_STATUS_DISPLAY | TVK_STATUS_IDLE); }
+
+    GtkWidget *const status = tvk_status_new();
+    ktl::after_queue after_queue;
+
+private:
+    // What the buttons and the popup menu offer.
+    struct action {
+        lingo_text button, item;
+        int states; // of the selected job in which it applies; 0: it needs none
+        void (queue_view::*run)(const std::string &jobid);
+    };
+    enum : int { PAUSE, START, ABORT, REMOVE, CLEAR_LIST, SHOW_LOG, OPEN, ACTIONS };
+    static const action actions[ACTIONS];
+
+    void reports_waiting() override;
+    void row_changed(const finalize_row_t &row) override;
+    void row_removed(const std::string &jobid) override;
+    void job_failed(const finalize_row_t &row, int result) override;
+    void ran_dry() override;
+    void notice(const char *text, bool is_error) override;
+
+    void add_signals();
+    void tick();
+    void present();
+    void later(void (*f)(queue_view &));
+    bool applies(int id) const;
+    void update_actions();
+    void run(int id);
+    void pop_up(guint button, guint32 time);
+
+    void pause(const std::string &jobid) { queue.pause_job(jobid); }
+    void start(const std::string &jobid) { queue.start_job(jobid); }
+    void abort(const std::string &jobid) { queue.abort_job(jobid); }
+    void clear_list(const std::string &) { queue.clear_list(); }
+    void remove(const std::string &jobid);
+    void show_log(const std::string &jobid);
+    void open(const std::string &jobid);
+
+    GtkWidget *const widget_;
+    const ktl::weak<> alive_ = widget_;
+    GtkWidget *const menu_box_ = gtk_hbox_new(FALSE, 2);
+    const ktl::ref<GtkAccelGroup> accel_group_ = ktl::ref<GtkAccelGroup>::adopt(gtk_accel_group_new());
+    ktl::queue_list list_;
+    std::array<GtkWidget *, ACTIONS> buttons_{};
+    std::array<ktl::weak<>, ACTIONS> popup_items_;
+    ktl::weak<> log_window_;
+    ktl::timer timer_;
+    std::string failed_job_; // that the status line tells of
+    bool wants_attention_ = false, is_spectator_ = false;
+
+public:
+    finalize_queue queue{*this}; // last, since it reports to the rest until it has gone
+};
+
+constexpr int ended_with_files = FINALIZE_READY | FINALIZE_MODIFIED | FINALIZE_FINALIZED_DELETED;
+
+const queue_view::action queue_view::actions[] = {
+    {lingo_text("finalize", "Pause job"), lingo_text("finalize", "Pause"), FINALIZE_RUNNING,
+     &queue_view::pause},
+    {lingo_text("finalize", "Start job"), lingo_text("finalize", "Start"), FINALIZE_WAIT | FINALIZE_PAUSE,
+     &queue_view::start},
+    {lingo_text("finalize", "Abort job"), lingo_text("finalize", "Abort"), ~FINALIZE_ENDED,
+     &queue_view::abort},
+    {lingo_text("finalize", "Remove job"), lingo_text("finalize", "Remove"), FINALIZE_WAIT | FINALIZE_ENDED,
+     &queue_view::remove},
+    {lingo_text("finalize", "Clear list"), lingo_text("finalize", "Clear list"), 0, &queue_view::clear_list},
+    {lingo_text("finalize", "Show log"), lingo_text("finalize", "Show log"),
+     FINALIZE_WAIT | FINALIZE_PAUSE | FINALIZE_ENDED, &queue_view::show_log},
+    {lingo_text("finalize", "Open"), lingo_text("finalize", "Open"), ended_with_files, &queue_view::open},
+};
+
+} // namespace
+
+struct TvkFinalize {
+    GtkVBox parent;
+    struct {
+        std::unique_ptr<queue_view> view;
+    } m;
+};
+struct TvkFinalizeClass {
+    GtkVBoxClass parent;
+};
+G_DEFINE_TYPE(TvkFinalize, tvk_finalize, GTK_TYPE_VBOX)
+
+namespace {
+
+std::unique_ptr<queue_view> &view_of(gpointer widget) {
+    return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_finalize_get_type(), TvkFinalize)->m.view;
+}
+
+queue_view::queue_view(GtkWidget *widget) : widget_(widget) {
+    GtkWidget *button_row = gtk_hbox_new(FALSE, 3);
+    for (int id = 0; id < ACTIONS; id++) {
+        buttons_[id] = gtk_button_new_with_label(actions[id].button.str());
+        ktl::set_min_width(buttons_[id], 120);
+        ktl::connect(buttons_[id], "clicked", widget_, [this, id] { run(id); });
+        ktl::pack(button_row, {buttons_[id]});
+    }
+    GtkWidget *body = ktl::column({ktl::grow(ktl::scrolled(list_.view())), button_row});
+    gtk_container_set_border_width(GTK_CONTAINER(body), 6);
+    tvk_status_set_app(status, SIGNAL_APP_FINALIZE);
+    ktl::pack(widget_, {menu_box_, ktl::grow(body), status});
+    update_actions();
+
+    GtkWidget *view = list_.view();
+    ktl::connect(gtk_tree_view_get_selection(GTK_TREE_VIEW(view)), "changed", widget_,
+                 [this] { update_actions(); });
+    ktl::connect(view, "row-activated", widget_, [this] { run(OPEN); });
+    ktl::connect(view, "popup-menu", widget_, [this] {
+        pop_up(0, gtk_get_current_event_time());
+        return true;
+    });
+    ktl::connect(view, "button-press-event", widget_, [this](GdkEventButton *event) {
+        if (event->type != GDK_BUTTON_PRESS || event->button != 3)
+            return false;
+        list_.select_at(int(event->x), int(event->y));
+        pop_up(event->button, event->time);
+        return true;
+    });
+    ktl::connect(widget_, "realize", widget_, [this] {
+        if (GtkWindow *window = ktl::window_of(widget_))
+            gtk_window_add_accel_group(window, accel_group_.get());
+        gtk_widget_grab_focus(list_.view());
+        ktl_env_cfg_get_int(nullptr, "Finalize.MaxThreads",
+                            1); // kept in the file, though one job runs at a time
+        finalize_read_properties(widget_);
+        look();
+        timer_.start(1000, [this] {
+            tick();
+            return true;
+        });
+    });
+    add_signals();
+}
+
+void queue_view::add_signals() {
+    after_queue.attach(widget_);
+    ktl_script_signal_add(widget_, "signal-finalize-present", [this] { present(); });
+    ktl_script_signal_add(widget_, "signal-finalize-start", [this] {
+        queue.start_auto = true;
+        tick();
+    });
+    ktl_script_signal_add(widget_, "signal-finalize-properties-changed",
+                          [this] { finalize_read_properties(widget_); });
+    ktl_script_signal_add(widget_, "signal-finalize-properties", [this] {
+        ktl::weak<> alive = alive_;
+        tvk_dialog_run_with_toplevel(TVK_DIALOG(tvk_finalize_prop_new()), widget_, true);
+        if (!alive)
+            return;
+        finalize_read_properties(widget_);
+        clear_status();
+    });
+}
+
+void queue_view::set_menu(cstr file) {
+    ktl::destroy_children(menu_box_);
+    GtkWidget *menu =
+        tvk_script_from_file(gen_path({KTL_ENV->path_scripte, file}), "finalize-menu", accel_group_.get());
+    ktl::pack(menu_box_, {ktl::grow(menu)});
+    if (gtk_widget_get_visible(widget_))
+        gtk_widget_show_all(menu_box_);
+}
+
+void queue_view::look() {
+    queue.check_new_jobs();
+    if (std::exchange(is_spectator_, !queue.is_loaded()) == !queue.is_loaded())
+        return;
+    if (is_spectator_)
+        tvk_status_put(status, lingo_get_string("finalize", "INFO: Another program runs the finalize queue."),
+                       TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
+    else
+        clear_status();
+}
+
+void queue_view::tick() {
+    look();
+    queue.start_jobs();
+    if (std::exchange(wants_attention_, false))
+        present();
+}
+
+void queue_view::present() {
+    if (GtkWindow *window = ktl::window_of(widget_))
+        gtk_window_present(window);
+}
+
+// From any thread.
+void queue_view::later(void (*f)(queue_view &)) {
+    ktl::post_to_main_thread([alive = alive_, f] {
+        if (alive)
+            f(*view_of(alive.get()));
+    });
+}
+
+void queue_view::reports_waiting() {
+    later([](queue_view &view) { view.queue.apply_reports(); });
+}
+
+// Not at once: it may end the program, and the queue is in the middle of a call.
+void queue_view::ran_dry() {
+    later([](queue_view &view) {
+        if (!view.queue.is_running())
+            view.after_queue.carry_out();
+    });
+}
+
+void queue_view::row_changed(const finalize_row_t &row) {
+    list_.show(row);
+    update_actions();
+}
+
+void queue_view::row_removed(const std::string &jobid) {
+    list_.remove(jobid);
+    if (jobid == failed_job_)
+        clear_status();
+}
+
+void queue_view::job_failed(const finalize_row_t &row, int result) {
+    // The text of that number is about something else.
+    const char *reason =
+        finalize_err_str(result == FINALIZE_ERR_PROGRAM_FAILED ? FINALIZE_ERR_OUTSIDE_PROGRAM : result);
+    tvk_status_put(status, row.jobid + ": " + reason, TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
+    failed_job_ = row.jobid;
+    wants_attention_ = true;
+}
+
+// Without a parent the box does not wait, and the queue goes on unattended.
+void queue_view::notice(const char *text, bool is_error) {
+    tvk_status_msg(nullptr, icon_get(is_error ? "dlg_error" : "dlg_info"), text);
+}
+
+bool queue_view::applies(int id) const {
+    const finalize_row_t *row = queue.find(list_.selected());
+    return !actions[id].states || (row && row->status & actions[id].states);
+}
+
+void queue_view::update_actions() {
+    for (int id = 0; id < ACTIONS; id++)
+        for (GtkWidget *control : {buttons_[id], popup_items_[id].get()})
+            if (control)
+                gtk_widget_set_sensitive(control, applies(id));
+}
+
+void queue_view::run(int id) {
+    if (id != CLEAR_LIST)
+        after_queue.call_off();
+    std::string jobid = list_.selected();
+    if (id == CLEAR_LIST || queue.find(jobid))
+        std::invoke(actions[id].run, this, jobid);
+}
+
+void queue_view::pop_up(guint button, guint32 time) {
+    GtkWidget *menu = gtk_menu_new();
+    gtk_widget_set_name(menu, "finalize-popup");
+    for (int id : {START, PAUSE, ABORT, REMOVE, CLEAR_LIST, SHOW_LOG, OPEN}) {
+        if (id == ABORT || id == OPEN)
+            gtk_menu_shell_append(GTK_MENU_SHELL(menu), gtk_separator_menu_item_new());
+        GtkWidget *item = gtk_menu_item_new_with_label(actions[id].item.str());
+        ktl::connect(item, "activate", widget_, [this, id] { run(id); });
+        gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
+        popup_items_[id] = item;
+    }
+    update_actions();
+    gtk_menu_attach_to_widget(GTK_MENU(menu), list_.view(), nullptr);
+    g_signal_connect(menu, "selection-done", G_CALLBACK(gtk_widget_destroy), nullptr);
+    ktl::connect(widget_, "destroy", menu, [menu] { gtk_widget_destroy(menu); });
+    gtk_widget_show_all(menu);
+    gtk_menu_popup(GTK_MENU(menu), nullptr, nullptr, nullptr, nullptr, button, time);
+}
+
+void queue_view::remove(const std::string &jobid) {
+    if (queue.find(jobid)->status == FINALIZE_DELETE_JOB)
+        tvk_status_msg(widget_, icon_get("dlg_info"),
+                       lingo_get_string("finalize", "INFO: ktl delete job, nothing to remove."));
+    else if (!queue.remove_job(jobid))
+        tvk_status_msg(
+            widget_, icon_get("dlg_error"),
+            lingo_get_string("finalize",
+                             "ERROR: Can't remove finalize job.\nPlease abort finalize job before."));
+}
+
+void queue_view::show_log(const std::string &jobid) {
+    std::string file = finalize_log_path(*queue.find(jobid));
+    if (file.empty())
+        return;
+    if (log_window_)
+        gtk_widget_destroy(log_window_.get());
+    log_window_ = tvk_show_file(file, nullptr, TVK_SHOW_FILE_LOG);
+}
+
+void queue_view::open(const std::string &jobid) {
+    int state = queue.find(jobid)->status;
+    if (state == FINALIZE_ERROR)
+        return show_log(jobid);
+    if (!(state & ended_with_files))
+        return;
+    finalize_marker marker = state == FINALIZE_READY      ? finalize_marker::ready
+                             : state == FINALIZE_MODIFIED ? finalize_marker::modified
+                                                          : finalize_marker::deleted2;
+    std::optional<finalize_ticket_t> ticket = finalize_read_ticket(jobid, marker);
+    std::string folder = ticket ? tvk_path_to_unix(ticket->image_path) : "";
+    if (!ticket)
+        LogPrint(1, "tvk_finalize_open_cb: error open >%s<\n", finalize_marker_path(jobid, marker).c_str());
+    else if (folder.empty())
+        LogPrint(1, "tvk_finalize_open_cb: error read >FinalizeJob.ImagePath<\n");
+    else if (tvk_access(folder, F_OK) != 0)
+        tvk_status_msg(widget_, icon_get("dlg_error"),
+                       lingo_get_string("finalize", "ERROR: path does not exist."));
+    else if (tvk_execute({"xdg-open", folder.starts_with('/') ? folder : "./" + folder}) != 0)
+        tvk_status_put(status, finalize_err_str(FINALIZE_ERR_OUTSIDE_PROGRAM) + std::string(" xdg-open"),
+                       TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
+}
+
+} // namespace
+
+static void tvk_finalize_class_init(TvkFinalizeClass *klass) {
+    ktl::class_state<TvkFinalize>(klass);
+    GTK_OBJECT_CLASS(klass)->destroy = [](GtkObject *object) {
+        view_of(object).reset();
+        GTK_OBJECT_CLASS(tvk_finalize_parent_class)->destroy(object);
+    };
+}
+
+static void tvk_finalize_init(TvkFinalize *self) {
+    ktl::init_state(self);
+    self->m.view = std::make_unique<queue_view>(GTK_WIDGET(self));
+}
+
+GtkWidget *tvk_finalize_new() {
+    return GTK_WIDGET(g_object_new(tvk_finalize_get_type(), nullptr));
+}
+
+void tvk_finalize_set_menu(GtkWidget *finalize, cstr menu_file) {
+    view_of(finalize)->set_menu(menu_file);
+}
+
+void tvk_finalize_set_start_auto(GtkWidget *finalize, bool on) {
+    view_of(finalize)->queue.start_auto = on;
+}
+
+void tvk_finalize_set_shutdown(GtkWidget *finalize, int mode) {
+    view_of(finalize)->after_queue.set(mode);
+}
+
+GtkWidget *tvk_finalize_get_status(GtkWidget *finalize) {
+    return view_of(finalize)->status;
+}
+
+void tvk_finalize_check_new_jobs(GtkWidget *finalize) {
+    view_of(finalize)->look();
+}
+
+void tvk_finalize_start_jobs(GtkWidget *finalize) {
+    view_of(finalize)->queue.start_jobs();
+}

@@ -1,0 +1,23 @@
+// TvkFinalize: shows the finalize queue and lets the operator steer it.
+//
+// It loads the queue when it is realized, looks for new tickets every second, and ends the worker when it is
+// destroyed. It handles the signals "signal-finalize-...".
+#pragma once
+
+#include "base/core/cstr.h"
+
+#include <gtk/gtk.h>
+
+GType tvk_finalize_get_type();
+#define TVK_IS_FINALIZE(object) G_TYPE_CHECK_INSTANCE_TYPE(object, tvk_finalize_get_type())
+
+GtkWidget *tvk_finalize_new();
+// From the item "finalize-menu" of a file in the scripts folder, in place of the last one.
+void tvk_finalize_set_menu(GtkWidget *finalize, cstr menu_file);
+void tvk_finalize_set_start_auto(GtkWidget *finalize, bool on);
+void tvk_finalize_set_shutdown(GtkWidget *finalize, int mode); // FINALIZE_AFTER_ of after_queue.h
+GtkWidget *tvk_finalize_get_status(GtkWidget *finalize);       // its status bar
+
+// What the next second would do, now. The first also shows the jobs that were edited since they were ready.
+void tvk_finalize_check_new_jobs(GtkWidget *finalize);
+void tvk_finalize_start_jobs(GtkWidget *finalize);

@@ -1,0 +1,91 @@
+// A workstation with the shipped templates, for the tests of the job windows.
+#pragma once
+
+#include "base/files/dir.h"
+#include "base/files/path.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/copy_dir.h"
+#include "gui/jobs/quick_create.h"
+#include "gui/jobs/register.h"
+#include "job/job_files.h"
+#include "test-gui/list_rows.h"
+
+#include <gmock/gmock.h>
+
+namespace ktl::test {
+
+class jobs_test : public gui_test {
+protected:
+    jobs_test() {
+        register_jobs();
+        ui_port.message = [this](cstr text, unsigned) { messages.push_back(text.str()); };
+        EXPECT_EQ(cre_dir(nullptr, KTL_ENV->path_job_templates), 0);
+        EXPECT_EQ(copy_dir(KTL_ROOT_DIR "/job-templates", KTL_ENV->path_job_templates, 0), 0);
+        ktl_env_cfg_set_str(nullptr, "KtlProperties.CapturePath", capture_root);
+        ktl_env_cfg_set_str(nullptr, "KtlProperties.FinalizePath", out);
+    }
+
+    // Without a question.
+    job_place make_job(cstr templ_id = "book") {
+        EXPECT_EQ(tvk_job_create_job_quick(nullptr, templ_id, 1), 0);
+        return place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+    }
+
+    static job_place place_of(const std::string &job_file) {
+        return {ktl_job_split_job_id(job_file).value_or(""), job_file,
+                job_capture_path(job_file).value_or("")};
+    }
+
+    static std::string definition_of(const job_place &job) {
+        return ktl_cfg_gen_job_files_path(job.capture_path).value_or("");
+    }
+
+    static std::string text_in(cstr dir, cstr file, cstr id) {
+        return ktl_cfg_get_str_from_file(dir, file, id, "(missing)").value_or("(unreadable)");
+    }
+
+    static int number_in(cstr dir, cstr file, cstr id) {
+        std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(gen_path({dir, file}));
+        return cfg ? ktl_cfg_id_get_int(&cfg->item, id, -1) : -1;
+    }
+
+    static std::vector<std::string> names_in(cstr dir) {
+        return dir_list(dir).value_or(std::vector<std::string>());
+    }
+
+    // In the order of the layout.
+    static std::vector<GtkWidget *> widgets(GtkWidget *root, GType type) {
+        std::vector<GtkWidget *> found;
+        if (G_TYPE_CHECK_INSTANCE_TYPE(root, type))
+            return {root};
+        if (GTK_IS_CONTAINER(root)) {
+            g_autoptr(GList) children = gtk_container_get_children(GTK_CONTAINER(root));
+            for (GList *child = children; child; child = child->next)
+                std::ranges::copy(widgets(GTK_WIDGET(child->data), type), std::back_inserter(found));
+        }
+        return found;
+    }
+
+    static std::vector<GtkWidget *> entries(GtkWidget *root) { return widgets(root, GTK_TYPE_ENTRY); }
+
+    static void choose_folder_when_asked(const std::string &folder) {
+        ignore_leaks();
+        when_shown("GtkFileChooserDialog", [folder](GtkWidget *dialog) {
+            GtkFileChooser *chooser = GTK_FILE_CHOOSER(dialog);
+            gtk_file_chooser_set_current_folder(chooser, folder.c_str());
+            EXPECT_TRUE(wait_until([&] { // it changes its folder in the background
+                gtk_file_chooser_unselect_all(chooser);
+                g_autofree char *chosen = gtk_file_chooser_get_filename(chooser);
+                return cstr(chosen) == folder;
+            }));
+            gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+        });
+    }
+
+    static void type(GtkWidget *entry, cstr text) { gtk_entry_set_text(GTK_ENTRY(entry), text.c_str()); }
+
+    std::string capture_root = gen_path({KTL_ENV->home, "scans"}), out = gen_path({KTL_ENV->home, "out"});
+    std::vector<std::string> messages; // of code without windows
+};
+
+} // namespace ktl::test

@@ -1,0 +1,98 @@
+#include "common/global_prop.h"
+#include "job/job_work.h"
+#include "jobs_fixture.h"
+
+#include <filesystem>
+#include <fstream>
+
+using namespace ktl::test;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+using QuickCreate = jobs_test;
+
+TEST_F(QuickCreate, MakesTheJobThatWasNamed) {
+    when_shown("TvkJobName", [](GtkWidget *dialog) {
+        EXPECT_STREQ(gtk_window_get_title(GTK_WINDOW(dialog)), "Create job with template  \"book\"");
+        type(entries(dialog)[0], "faust");
+        type(entries(dialog)[1], "Faust, a tragedy");
+        type(find(dialog, "numbering-start"), "7");
+        keep_screenshot(dialog, "job-name");
+        click(dialog, "Ok");
+    });
+    ASSERT_EQ(tvk_job_create_job_quick(top(), "book", 0), 0);
+
+    ktl::job_place job = place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+    std::string dir = definition_of(job);
+    EXPECT_EQ(dir, gen_path({capture_root, job.job_id, "job/book"}));
+    EXPECT_EQ(text_in(dir, "job", "Job.JobId"), job.job_id);
+    EXPECT_EQ(text_in(dir, "job", "Job.JobName"), "faust");
+    EXPECT_EQ(text_in(dir, "job-index", "job_name"), "faust");
+    EXPECT_EQ(text_in(dir, "job-index", "title"), "Faust, a tragedy");
+    EXPECT_EQ(text_in(dir, "job-index", "finalize_path"), out);
+    EXPECT_EQ(number_in(dir, "job-index", "numbering_offset"), 7);
+    EXPECT_EQ(text_in(job.capture_path, "job/job-info", "job_id"), job.job_id);
+    EXPECT_EQ(text_in(KTL_ENV->path_job_templates, "book/job-index", "job_name"), "book");
+}
+
+TEST_F(QuickCreate, ReturnConfirmsOnlyAValidNameAndNeverFromCancel) {
+    when_shown("TvkJobName", [](GtkWidget *dialog) {
+        GtkWidget *name = entries(dialog)[0];
+        EXPECT_EQ(gtk_window_get_focus(GTK_WINDOW(dialog)), name);
+        type(name, "");
+        EXPECT_FALSE(gtk_widget_is_sensitive(find(dialog, "Ok")));
+        g_signal_emit_by_name(dialog, "job-name-cr-create");
+        type(name, "valid");
+        settle();
+        xdotool(pointer_to(name, 5, 5));
+        gtk_widget_grab_focus(find(dialog, "Cancel"));
+        xdotool({"key", "Return"});
+    });
+    EXPECT_EQ(tvk_job_create_job_quick(top(), "book", 0), 1);
+    EXPECT_THAT(names_in(KTL_ENV->path_job_files), IsEmpty());
+    EXPECT_THAT(names_in(capture_root), IsEmpty());
+
+    when_shown("TvkJobName", [](GtkWidget *dialog) {
+        real_click(entries(dialog)[0]);
+        xdotool({"key", "Return"});
+    });
+    EXPECT_EQ(tvk_job_create_job_quick(top(), "book", 0), 0);
+}
+
+TEST_F(QuickCreate, WithoutDialogTheJobStillHasADestination) {
+    global_prop.no_job_index_dialog = 1;
+    ASSERT_EQ(tvk_job_create_job_quick(nullptr, "book", 0), 0);
+    ktl::job_place silent = place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+    EXPECT_EQ(text_in(definition_of(silent), "job-index", "finalize_path"), out);
+
+    ktl::job_place debug = make_job("default");
+    EXPECT_NE(debug.job_id, silent.job_id);
+    EXPECT_EQ(text_in(definition_of(debug), "job-index", "finalize_path"), out + "/default");
+    EXPECT_EQ(text_in(definition_of(debug), "job", "Job.JobName"), "default");
+}
+
+TEST_F(QuickCreate, LeavesTheFolderOfAJobWindowAlone) {
+    ktl::work_folder window(ktl::work_folder::kind::shared);
+    std::ofstream(window.path() + "/mine") << "edited";
+    std::vector<std::string> before = names_in(KTL_ENV->path_tmp);
+    make_job();
+    EXPECT_THAT(names_in(window.path()), ElementsAre("mine"));
+    EXPECT_EQ(names_in(KTL_ENV->path_tmp), before);
+    EXPECT_NE(ktl::work_folder(ktl::work_folder::kind::shared).path(), window.path());
+}
+
+TEST_F(QuickCreate, AFailureLeavesNoJob) {
+    for (const char *id : {"missing", "../job-templates/book"})
+        EXPECT_EQ(tvk_job_create_job_quick(nullptr, id, 1), 1) << id;
+    // Its definition takes the place of a file that every job needs.
+    std::filesystem::rename(KTL_ENV->path_job_templates + "/book", KTL_ENV->path_job_templates + "/job-info");
+    EXPECT_EQ(tvk_job_create_job_quick(nullptr, "job-info", 1), 1);
+    EXPECT_EQ(messages.size(), 3u);
+    EXPECT_THAT(names_in(KTL_ENV->path_job_files), IsEmpty());
+    EXPECT_THAT(names_in(capture_root), IsEmpty());
+    EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""), "");
+}
+
+} // namespace
