@@ -1,0 +1,28 @@
+#!/bin/sh
+# update_source.sh LINGO SIGNAL_FILE RESULT
+#
+# Writes to RESULT the suite's translation source as the tree needs it now: with the texts that are new, without
+# those that nothing uses. Prints the calls whose texts are no literals and so could not be found.
+# SIGNAL_FILE is the built list of commands, whose labels and help texts stand unmarked in their tables.
+set -eu
+lingo=$(realpath "$1")
+signal_file=$(realpath "$2")
+result=$(realpath "$3")
+cd "$(dirname "$0")/../.."
+
+# The log and the backups of the tool stay out of the tree and of the user's home.
+HOME=$(mktemp -d)
+trap 'rm -r "$HOME"' EXIT
+cp share/ktl.lingo-src "$HOME/checked"
+
+# In a folder the check reads neither C++ sources nor our scripts and definition files by itself.
+files=$(find src share -type f \( -name '*.cpp' -o -name '*.ktl-scr' -o -name job -o -name functions \
+  -o -name 'predefined-*' \) | LC_ALL=C sort)
+status=0
+# shellcheck disable=SC2086
+"$lingo" check "$HOME/checked" $files src share "$signal_file" >"$HOME/report" || status=$?
+grep -E '^(ERROR|WARNING)' "$HOME/report" || true
+[ $status = 0 ] || exit $status
+
+"$lingo" convert -only-used -compact "$HOME/checked" "$HOME/compact"
+cmp -s "$HOME/compact" "$result" || cp "$HOME/compact" "$result"
