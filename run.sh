@@ -1,45 +1,82 @@
 #!/usr/bin/env bash
-# Builds everything and shows what the project can do: the simulated scanner scans a small book, which becomes a PDF.
+# Builds the programs and starts the workstation with a new job, connected to a simulated scanner that holds a small
+# book. Without a display it scans and finalizes that book by itself, and prints where the PDF is.
 #
-#   ./run.sh [PAGES]       the number of pages, 3 without a word
+# All that it makes lies in build/sample, and is made anew at each start. BUILD names another build folder.
 set -euo pipefail
 cd "$(dirname "$0")"
 
-pages=${1:-3}
+build=$(realpath -m "${BUILD:-build}")
 ./packages.sh
-cmake -G Ninja -S . -B build >/dev/null
-cmake --build build --target programs
-bin=$PWD/build/bin
-book=$PWD/build/sample-book
-rm -rf "$book"
-mkdir -p "$book"/{scanner,capture/images}
+cmake -G Ninja -S . -B "$build" >/dev/null
+cmake --build "$build" --target programs
+bin=$build/bin
+sample=$build/sample
+pages=12
+rm -rf "$sample"
+mkdir -p "$sample"/{scanner,home}
+sample/make_book.sh "$sample/book"
 
-# The scanner delivers the files in its folder, and listens on this machine only.
-port=127.0.0.1:$((20000 + RANDOM % 10000))
-(cd "$book/scanner" && exec "$bin/skv-srv" -port "$port" </dev/null >"$book/scanner.log") &
-scanner=$!
-trap 'kill $scanner 2>/dev/null || true' EXIT
-until curl -s "http://$port/cgi/skvinfo" >/dev/null; do
-  kill -0 $scanner # ends the script when the scanner is gone
-  sleep 0.1
-done
+started=()
+trap 'kill "${started[@]}" 2>/dev/null || true' EXIT
 
-names=()
-for ((page = 1; page <= pages; page++)); do
-  # A sheet with a frame and as many bars as its number.
-  bars=()
-  for ((bar = 0; bar < page; bar++)); do
-    bars+=(-draw "rectangle $((160 + bar % 10 * 90)),$((160 + bar / 10 * 160)) $((210 + bar % 10 * 90)),$((280 + bar / 10 * 160))")
+# Runs a command until it succeeds; gives up when the process $1 is gone.
+await() {
+  local pid=$1
+  shift
+  until "$@" >/dev/null 2>&1; do
+    kill -0 "$pid" 2>/dev/null || { echo "Stopped early: see the logs in $sample" >&2 && exit 1; }
+    sleep 0.1
   done
-  convert -size 1240x1754 gradient:ivory-gainsboro -density 150 -units PixelsPerInch \
-    -fill none -stroke black -strokewidth 4 -draw 'rectangle 80,80 1160,1674' \
-    -fill steelblue -stroke none "${bars[@]}" "$book/scanner/image.jpg"
-  name=$(printf '%05d' "$page")
-  printf '%s\n' open 'set "fileformat:jpeg"' scan "image \"$book/capture/images/$name\"" close >"$book/scan.skv"
-  "$bin/skv" -ip "$port" -skv-script "$book/scan.skv" </dev/null >>"$book/scan.log"
-  names+=("$name.jpg")
-done
+}
 
-"$bin/folpdf" -capturepath "$book/capture" -images images -title "Sample book" -hasxmp -haspdf \
-  -outfile "$book/book.pdf" "${names[@]}" >"$book/folpdf.log"
-echo "Scanned ${#names[@]} pages: $book/book.pdf"
+# The scanner delivers the files in its folder. It says when a scan begins, and then takes a second, in which the
+# page is turned.
+turn_pages() {
+  local page=0 line
+  while IFS= read -r line; do
+    [[ $line == *'skvscan entry'* ]] && ln -sfn "../book/$((page++ % pages + 1))" "$sample/scanner/page"
+    echo "$line"
+  done >"$sample/scanner.log"
+}
+ln -s ../book/1 "$sample/scanner/page"
+ln -s page/{image.jpg,image.tif,preview.jpg} "$sample/scanner"
+port=20000 # not 8080, which belongs to the virtual rescan, nor one where another scanner would answer
+while (: <"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do ((port++)); done
+address=127.0.0.1:$port
+(cd "$sample/scanner" && exec "$bin/skv-srv" -port "$address" </dev/null) > >(turn_pages) &
+started+=($!)
+await $! curl -sf "http://$address/cgi/skvinfo"
+printf '%s\n' open 'set "pause_after_scan:1"' close >"$sample/scanner.skv"
+"$bin/skv" -ip "$address" -skv-script "$sample/scanner.skv" </dev/null >/dev/null
+
+# Printing a list makes the home folder, so that the program has no new user to lead through its set-up.
+ktl=("$bin/ktl" -home "$sample/home" -cfg "$sample/home")
+"${ktl[@]}" -print-err-msg >/dev/null
+ktl+=(-no-ask -signal-test-file "$sample/signals")
+cat >"$sample/signals" <<EOF
+signal-ktl-scanner-select ScannerAddress=$address
+signal-ktl-job-create-with-template template=book&debug=1
+signal-script-settings-set fileformat:jpeg
+signal-ktl-show-ktl
+EOF
+files=$sample/home/images/book/book
+
+if [[ ${DISPLAY:-} ]]; then
+  echo "Scan with the green arrows (F5 one page, F6 a batch), then finalize with the tick (Ctrl+J)."
+  echo "The files go to $files"
+  "${ktl[@]}" >"$sample/ktl.log"
+  exit
+fi
+
+for ((page = 1; page <= pages; page++)); do echo signal-ktl-single-scan; done >>"$sample/signals"
+echo signal-ktl-finalize >>"$sample/signals"
+Xvfb -displayfd 3 -screen 0 1366x768x24 -nolisten tcp 3>"$sample/display" 2>/dev/null &
+started+=($!)
+await $! test -s "$sample/display"
+DISPLAY=:$(<"$sample/display") "${ktl[@]}" >"$sample/ktl.log" 2>&1 &
+started=($! "${started[@]}")
+echo "No display: scanning $pages pages and finalizing them unseen."
+finalize_ended() { find "$sample/home/finalize" -name "*.finalize-ready" -o -name "*.finalize-error" | grep .; }
+await $! finalize_ended
+ls "$files"/*.pdf

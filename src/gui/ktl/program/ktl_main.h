@@ -1,0 +1,9 @@
+// The main program between its environment's start and end.
+#pragma once
+
+#include "gui/ktl/program/command_line.h"
+
+#include <functional>
+
+// Opens the main window and the first job, calls `main_loop`, and afterwards closes what is still open.
+void ktl_main(const ktl::start_choices &choices, const std::function<void()> &main_loop);

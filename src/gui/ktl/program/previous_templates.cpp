@@ -1,0 +1,52 @@
+#include "gui/ktl/program/previous_templates.h"
+
+#include "base/core/log.h"
+#include "base/files/copy.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+
+#include <unistd.h>
+
+namespace {
+
+constexpr const char *done_symbol = "COPY_JOB_TEMPLATES2";
+
+bool exists(cstr folder) {
+    return tvk_access(folder, F_OK) == 0;
+}
+
+bool do_copy_previous_templates(const std::string &src, const std::string &dst) {
+    LogPrint(1, "main copy_templates copy: >%s<>%s<\n", src.c_str(), dst.c_str());
+    return cre_dir(nullptr, dst) == 0
+           && (!exists(src) || src == dst || copy_dir(src, dst, COPY_KEEP_EXISTING) == 0);
+}
+
+} // namespace
+
+bool copy_previous_templates(bool once) {
+    LogPrint(1, "main _cmp_dir:  copy_templates entry ask = %d\n", once);
+    if (once && ktl_env_get(nullptr, done_symbol) == "NO") {
+        LogPrint(1, "main _cmp_dir:  copy_templates nothing to do\n");
+        return true;
+    }
+    const ktl_env_t &env = *KTL_ENV;
+    const struct {
+        const std::string &templates, &formats, &settings;
+    } older[] = {{env.path_560_job_templates, env.path_560_image_formats, env.path_560_settings_files},
+                 {env.path_510_job_templates, env.path_510_image_formats, env.path_510_settings_files},
+                 {env.path_500_job_templates, env.path_500_image_formats, env.path_500_settings_files}};
+    const auto *found = std::ranges::find_if(older, [](const auto &old) { return exists(old.templates); });
+    bool copied = true;
+    if (found != std::end(older)) {
+        copied &= do_copy_previous_templates(found->templates, env.path_job_templates);
+        copied &= do_copy_previous_templates(found->formats, env.path_image_formats);
+        copied &= do_copy_previous_templates(found->settings, env.path_settings_files);
+        if (copied
+            && (ktl_env_set(nullptr, SYM_STRING, done_symbol, "NO") != 0 || ktl_write_env(nullptr) != 0))
+            LogPrint(1, "main _cmp_dir:  ERROR write %s\n", done_symbol);
+    }
+    LogPrint(1, "main _cmp_dir:  copy_templates exit(%d)\n", int(found - older) + 1);
+    return copied;
+}

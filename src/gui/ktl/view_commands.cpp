@@ -1,0 +1,116 @@
+// The user's view: menu, toolbar and sidebar, each built from a script.
+#include "gui/ktl/commands.h"
+
+#include "base/core/log.h"
+#include "base/files/path.h"
+#include "base/text/tvk_text.h"
+#include "common/global_prop.h"
+#include "gui/dialog/tvk_dialog.h"
+#include "gui/script/exec.h"
+#include "gui/script/tvk_script.h"
+#include "gui/signals/tvk_var_box.h"
+#include "gui/templates/view_browser.h"
+#include "gui/toolkit/layout.h"
+
+namespace ktl::main_window {
+
+namespace {
+
+std::optional<std::string> view_file(cstr name) {
+    return ktl_env_check_view_file("scripte", name);
+}
+
+// In place of what the box holds. Null without a file.
+GtkWidget *build_into(TvkKtl *ktl, GtkWidget *box, cstr file, cstr root) {
+    destroy_children(box);
+    GtkWidget *built = tvk_script_from_file(file, root, ktl->m.accel_group.get());
+    if (built) {
+        pack(box, {grow(built)});
+        gtk_widget_show_all(built);
+    }
+    return built;
+}
+
+void load_user_view(TvkKtl *ktl) {
+    auto &m = ktl->m;
+    if (!m.keeps_sidebar)
+        tvk_ktl_set_sidebar(ktl, view_file("ktl-sidebar.ktl-scr"));
+    if (m.destroyed)
+        return;
+    if (!(global_prop.disable & KTL_DISABLE_MENU))
+        build_into(
+            ktl, m.menuBox,
+            view_file("ktl-menu.ktl-scr").value_or(gen_path({KTL_ENV->path_scripte, "ktl-menu.ktl-scr"})),
+            "ktl-menu");
+    m.tool_widget = build_into(ktl, m.toolbarBox, view_file("ktl-toolbar.ktl-scr"), "ktl-toolbar");
+    update_bars(ktl);
+    ktl_script_signal_send("signal-script-settings-init");
+}
+
+void select_user_view(TvkKtl *ktl) {
+    GtkWidget *browser = tvk_view_browser_new();
+    const ref alive(browser);
+    tvk_view_browser_set_view_name(browser, tvk_split_file_part(KTL_ENV->path_view_active));
+    const bool chosen =
+        tvk_dialog_run_with_toplevel(TVK_DIALOG(browser), GTK_WIDGET(ktl), false) == TVK_DIALOG_OK;
+    const std::optional<std::string> name = tvk_view_browser_get_view_name(browser);
+    gtk_widget_destroy(browser);
+    if (!chosen || !name)
+        return;
+    global_prop.path_user_view = *name;
+    ktl_env_create_path_view_active(nullptr);
+    ktl->m.keeps_sidebar = false;
+    ktl_script_signal_send("signal-ktl-load-user-view");
+}
+
+} // namespace
+
+void add_view_commands(TvkKtl *ktl) {
+    if (const auto order = view_file("ktl-parbox.ktl-cfg"))
+        ktl->m.parbox_order = tvk_read_file_to_mem(order);
+    add_command(ktl, "signal-ktl-load-user-view", [ktl] { load_user_view(ktl); });
+    add_command(ktl, "signal-ktl-select-user-view", [ktl] { select_user_view(ktl); });
+    connect(ktl, "show", ktl, [] { ktl_script_signal_send("signal-ktl-load-user-view"); });
+}
+
+} // namespace ktl::main_window
+
+int tvk_ktl_set_sidebar(TvkKtl *ktl, cstr file) {
+    auto &m = ktl->m;
+    if (m.script_widget)
+        gtk_widget_destroy(m.script_widget.get());
+    m.script.reset();
+    tvk_var_box_set_hide(m.sidebarBox, true);
+    ktl::set_shown(m.sidebarBox, false);
+    if (file.none())
+        return 0;
+
+    std::unique_ptr<ktl_script_t> script = ktl_script_load_from_file(file);
+    if (!script) {
+        LogPrint(1, "tvk_ktl_load_script_file: ERROR(1) load >%s<\n", file.c_str());
+        return 1;
+    }
+    script->accel_group = m.accel_group.get();
+    script->flags |= KTL_SCRIPT_SIDE_WINDOW;
+    const bool inside = global_prop.sidebar_in_ktl || global_prop.disable & KTL_DISABLE_SETTINGS;
+    GtkWidget *built = ktl_script_exec(*script, inside ? "script-sidebar" : "script-sidebar-top", nullptr);
+    if (!built) {
+        LogPrint(1, "tvk_ktl_load_script_file: ERROR(2) load >%s<\n", file.c_str());
+        return 1;
+    }
+    m.script = std::move(script);
+    m.script_widget = built;
+    if (GTK_IS_WINDOW(built)) {
+        gtk_widget_show_all(built);
+    } else {
+        tvk_var_box_pack_start(m.sidebarBox, built, true, true, 0);
+        tvk_var_box_set_hide(m.sidebarBox, false);
+        ktl::set_shown(m.sidebarBox, true);
+    }
+    return 0;
+}
+
+void tvk_ktl_set_test_script(TvkKtl *ktl, cstr file) {
+    ktl->m.keeps_sidebar = true;
+    tvk_ktl_set_sidebar(ktl, file);
+}

@@ -1,0 +1,32 @@
+#include "gui/pad/capture_pad_top.h"
+
+#include "base/core/log.h"
+#include "gui/toolkit/tvk_top.h"
+
+using TvkCapturePadTop = TvkTop;
+using TvkCapturePadTopClass = TvkTopClass;
+G_DEFINE_TYPE(TvkCapturePadTop, tvk_capture_pad_top, TVK_TYPE_TOP)
+
+static void tvk_capture_pad_top_class_init(TvkCapturePadTopClass *) {}
+
+static void tvk_capture_pad_top_init(TvkCapturePadTop *self) {
+    self->m.geometry.size_w = 1240;
+    self->m.geometry.size_h = 680;
+    gtk_window_set_policy(GTK_WINDOW(self), TRUE, TRUE, FALSE);
+}
+
+GtkWidget *tvk_capture_pad_top_new() {
+    GtkWidget *top = GTK_WIDGET(g_object_new(tvk_capture_pad_top_get_type(), nullptr));
+    TvkCapturePad *pad = TVK_CAPTURE_PAD(tvk_capture_pad_new(top, false));
+    gtk_container_add(GTK_CONTAINER(top), GTK_WIDGET(pad));
+    ktl::connect(top, "delete-event", pad, [pad] {
+        LogPrint(1, "capture_pad_delete_event: entry\n");
+        tvk_capture_pad_exit(pad, false);
+        return true;
+    });
+    return top;
+}
+
+TvkCapturePad *tvk_capture_pad_top_get_capture_pad_win(GtkWidget *top) {
+    return TVK_CAPTURE_PAD(gtk_bin_get_child(GTK_BIN(top)));
+}

@@ -1,0 +1,143 @@
+// The pad's commands other than scanning and saving, and the words of its key table.
+#include "gui/pad/pad_parts.h"
+
+#include "base/core/ascii.h"
+#include "base/core/format.h"
+#include "base/core/log.h"
+#include "base/files/copy.h"
+#include "base/files/path.h"
+#include "base/process/tvk_execute.h"
+#include "base/text/lingo.h"
+#include "common/ktl_env.h"
+#include "common/ktl_scanner_cfg.h"
+#include "gui/dialog/small_dialogs.h"
+#include "gui/scanning/hotkey_words.h"
+#include "gui/scanning/window_commands.h"
+#include "gui/settings/tvk_ctrl.h"
+#include "gui/settings/tvk_settings.h"
+#include "gui/signals/modes_check.h"
+#include "gui/toolkit/slow_work.h"
+#include "image/tvk_img_check.h"
+
+namespace ktl::pad {
+
+namespace {
+
+int set_up_with(TvkCapturePad *pad, const std::optional<pad_scanner_t> &scanner) {
+    if (scanner && !pad->m.destroyed) {
+        tvk_capture_pad_set_scanner(pad, *scanner);
+        tvk_capture_pad_setup(pad);
+    }
+    return 0;
+}
+
+std::optional<pad_scanner_t> scanner_of_program() {
+    const std::string id = ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerId", "0000000000");
+    if (!ktl_scanner_cfg_exist(nullptr, id))
+        return std::nullopt;
+    const ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(nullptr, id);
+    return pad_scanner_t{scanner.name, scanner.host, scanner.proxy};
+}
+
+// The viewer gets copies, since it may be an editor.
+int open_in_external_viewer(TvkCapturePad *pad) {
+    auto give_up = [pad](const char *why) {
+        show_message(pad, "dlg_info", why);
+        return 1;
+    };
+    if (pad->m.pad_list.empty())
+        return give_up(lingo_get_string("img_mng", "No image available"));
+    for (int n = 0; const pad_list_entry_t &page : pad_list_t(pad->m.pad_list)) {
+        const std::string copy =
+            gen_path({KTL_ENV->path_tmp, format("external-viewer-%02d.%s", ++n,
+                                                tvk_get_img_ext(tvk_read_img_format(page.image)))});
+        int error = 0;
+        run_beside_main_loop([&] { error = tvk_copy_file(page.image, copy, COPY_LAZY); });
+        if (error)
+            return give_up(lingo_get_string("img_mng", "Error copy image file"));
+        const std::vector<std::string> command = command_for_file(pad->m.session.image_viewer, copy);
+        if (command.empty() || tvk_execute(command) != 0)
+            return give_up(lingo_get_string("img_mng", "No external image viewer"));
+    }
+    return 0;
+}
+
+int open_settings(TvkCapturePad *pad) {
+    if (!modes_may_send("signal-ktl-settings")) // it is the same window
+        return 1;
+    tvk_settings_parbox(pad->m.settingsWin, nullptr, true);
+    return 0;
+}
+
+// The next word of a statement in small letters, which is echoed; empty at its end.
+std::string next_word(hotkey_t &hotkey) {
+    const tvk_token_t token = tvk_next_token(*hotkey.lex);
+    const std::string word = token.id == ';' ? "" : to_lower(token.lexeme);
+    hotkey_printf(hotkey, "%s%s", word.c_str(), word.empty() ? ";\n" : " ");
+    return word;
+}
+
+} // namespace
+
+void add_program_commands(TvkCapturePad *pad) {
+    auto &m = pad->m;
+    GtkWidget *widget = GTK_WIDGET(pad);
+    tvk_capture_pad_add_command(pad, "signal-pad-setup", [pad, widget, &m] {
+        return set_up_with(pad, edit_session(widget, m.session_name, m.address));
+    });
+    tvk_capture_pad_add_command(pad, "signal-script-scanner-changed",
+                                [pad] { return set_up_with(pad, scanner_of_program()); });
+    tvk_capture_pad_add_command(pad, "signal-pad-external-viewer",
+                                [pad] { return open_in_external_viewer(pad); });
+    for (const char *signal : {"signal-pad-properties", "signal-pad-settings"})
+        tvk_capture_pad_add_command(pad, signal, [pad] { return open_settings(pad); });
+    tvk_capture_pad_add_command(pad, "signal-pad-exit", [pad] { return tvk_capture_pad_exit(pad, false); });
+    ktl_script_signal_add(pad, "signal-exit", [pad] { return tvk_capture_pad_exit(pad, true); });
+    ktl_script_signal_add(pad, "signal-pad-about", [widget] { tvk_about(widget); });
+    ktl_script_signal_add(pad, "signal-pad-save-log", [widget] { save_log_files(widget); });
+    ktl_script_signal_add(pad, "signal-pad-help", [widget] {
+        show_pdf(widget, tvk_path_to_unix(gen_path({KTL_ENV->path_docu, "Ketterly Manual.pdf"})));
+    });
+    add_view_signals(widget, "signal-pad-", [&m] { return m.active_view; });
+    if (!m.standalone)
+        ktl_script_signal_add_install(pad, "signal-pad-edit-hotkey",
+                                      [widget, &m] { m.hotkeys->edit(widget, "TvkCapturepadHotkey"); },
+                                      {.icon = "hotkey", .states = SCRIPT_SIGNAL_STATE_SCAN_READY});
+}
+
+} // namespace ktl::pad
+
+void tvk_capture_pad_add_command(TvkCapturePad *pad, cstr signal, std::function<int()> command) {
+    ktl_script_signal_add(pad, signal, [pad, command = std::move(command)](const script_signal_call_t &call) {
+        auto &m = pad->m;
+        const ktl::ref alive(pad);
+        if (m.busy) {
+            LogPrint(1, "capture pad: busy, command refused\n");
+            return 1;
+        }
+        if (m.scanner->refuses(call.flags))
+            return 0;
+        const ktl::raised busy(m.busy);
+        return command();
+    });
+}
+
+void tvk_capture_pad_init_hotkey(TvkCapturePad *pad, std::shared_ptr<hotkey_t> hotkey) {
+    auto &m = pad->m;
+    LogPrint(1, "tvk_capture_pad_init_hotkey: entry\n");
+    m.hotkeys->set_table(hotkey);
+    if (!hotkey)
+        return;
+    ktl::add_settings_words(*hotkey, m.settingsWin);
+    hotkey_add_func(*hotkey, "ctrl", [&m](hotkey_t &keys) {
+        const std::string bar = ktl::pad::next_word(keys);
+        return bar == "ktl"    ? tvk_ktl_ctrl_hotkey(keys, m.ktl_ctrl)
+               : bar == "scan" ? tvk_scan_ctrl_hotkey(keys, m.scan_ctrl)
+                               : 0;
+    });
+    hotkey_add_func(*hotkey, "save", [](hotkey_t &keys) {
+        return ktl::pad::next_word(keys) == "image"
+                   ? ktl_script_signal_send("signal-pad-save-image", nullptr, {.flags = SIGNAL_FROM_HOTKEY})
+                   : 0;
+    });
+}

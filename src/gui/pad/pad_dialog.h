@@ -1,0 +1,29 @@
+// TvkPadDialog: the fields of a capture pad's session, to set it up or to name the images before they are
+// saved.
+//
+// Ok writes the session's file. Both calls wait, and anything may be destroyed when they return.
+#pragma once
+
+#include "base/core/cstr.h"
+
+#include <gtk/gtk.h>
+#include <optional>
+#include <string>
+
+GType tvk_pad_dialog_get_type();
+
+struct pad_scanner_t {
+    std::string name, host, proxy;
+};
+
+namespace ktl::pad {
+
+// All fields, below those of the scanner. The scanner to use from now on; none after Cancel.
+std::optional<pad_scanner_t> edit_session(GtkWidget *parent, cstr session, const pad_scanner_t &scanner);
+// The destination and the names of so many images. False after Cancel.
+bool choose_names(GtkWidget *parent, cstr session, int images);
+
+// Tells the operator that a session's file cannot be read.
+void report_broken_session(GtkWidget *parent);
+
+} // namespace ktl::pad

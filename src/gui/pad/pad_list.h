@@ -1,0 +1,45 @@
+// The pages of the capture pad's last scan, and saving them under their names. Free of GTK.
+#pragma once
+
+#include "base/core/file_io.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct pad_list_entry_t {
+    int format = 0;
+    int side = 0, split_page = 0, split_count = 0;
+    std::uint32_t scan_time = 0;
+    std::string text;                                     // the name typed in its view
+    std::string thumbnail, preview, image, info, special; // captured files; empty where there is none
+    int image_width = 0, image_height = 0;
+    bool saved = false;
+};
+using pad_list_t = std::vector<pad_list_entry_t>;
+
+namespace ktl::pad {
+
+// Every pad names its scans alike, so two in one folder would replace each other's pages.
+struct capture_folder {
+    std::string path;
+    unique_fd claim; // the folder is this pad's for as long as this lives
+};
+// The wanted folder; while another pad has that, a numbered one inside it.
+capture_folder claim_capture_folder(const std::string &wanted);
+
+// The file that a page is saved as: its name in the folder, with the extension of what was captured.
+std::string target_of(const pad_list_entry_t &page, const std::string &folder, const std::string &name);
+
+// What stands in the way of saving under these paths. Each is a list of them, a line each.
+struct obstacles {
+    std::string repeated, unwritable, existing;
+};
+obstacles check_targets(const std::vector<std::string> &targets);
+
+enum class save_result { saved, no_folder, failed };
+// A file that is there is replaced as a whole or not at all. With `move` the captured file itself becomes the
+// target, and the page follows it. For any thread.
+save_result save_page(pad_list_entry_t &page, const std::string &target, bool move);
+
+} // namespace ktl::pad

@@ -1,0 +1,28 @@
+// What the files of the capture pad share.
+#pragma once
+
+#include "gui/pad/capture_pad.h"
+
+namespace ktl::pad {
+
+void add_scan_commands(TvkCapturePad *pad);
+void add_program_commands(TvkCapturePad *pad);
+void set_rescan(TvkCapturePad *pad, bool on);
+
+// The grid that the scanner's settings and the session ask for; during a scan it waits for the next call.
+void capture_pad_viewer_update(TvkCapturePad *pad);
+void set_focus(TvkCapturePad *pad, GtkWidget *view);
+void show_page(GtkWidget *view, const pad_list_entry_t &page);
+// The first pages, which are the next to be saved, each with its name.
+void show_first_pages(TvkCapturePad *pad);
+
+// The pad keeps what it has, and the operator is told, when the file cannot be read.
+bool tvk_capture_pad_read_session(TvkCapturePad *pad);
+
+// True when all pages are saved, or the operator does without them.
+bool may_drop_pages(TvkCapturePad *pad);
+// A box that waits, unless the pad is gone.
+void show_message(TvkCapturePad *pad, const char *icon, cstr text);
+std::string no_folder_text(cstr folder);
+
+} // namespace ktl::pad

@@ -1,0 +1,219 @@
+#include "gui/scanning/window_scanner.h"
+
+#include "base/core/log.h"
+#include "base/core/numbers.h"
+#include "base/text/lingo.h"
+#include "common/global_prop.h"
+#include "common/ktl_env.h"
+#include "common/model_cfg.h"
+#include "common/modes.h"
+#include "common/status_str.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/signal_hotkey_thread.h"
+#include "gui/signals/tvk_status.h"
+#include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/misc.h"
+
+using namespace std::chrono_literals;
+
+namespace ktl {
+
+namespace {
+
+constexpr unsigned info = TVK_STATUS_DISPLAY | TVK_STATUS_INFO;
+constexpr unsigned popup = TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK;
+constexpr unsigned refresh_viewer = 0x1; // a flag of the engine
+
+std::string text_of(int code) {
+    std::string text;
+    status_get_str(code, text);
+    return text;
+}
+
+} // namespace
+
+window_scanner::window_scanner(GtkWidget *status, std::uint32_t running_bit, cstr prefix)
+    : status_(status), running_bit_(running_bit) {
+    skv_scan_set_customer_flags(engine(), KTL_ENV ? KTL_ENV->skv_customer_flags : 0);
+    skv_scan_set_pedantic(engine(), global_prop.pedantic);
+    skv_scan_set_prefix(engine(), prefix);
+    set_reporting_callbacks();
+}
+
+window_scanner::~window_scanner() {
+    stopped = nullptr; // its owner is half gone
+    stop_and_wait();
+    skv_scan_free(engine_);
+}
+
+void window_scanner::set_reporting_callbacks() {
+    auto set = [this](int slot, skv_scan_callback_t callback) {
+        skv_scan_set_callback(engine(), slot, std::move(callback));
+    };
+    set(SKV_STATUS_FUNC, [this](tvk_skv_scan_t &scan) { return report_status(scan); });
+    set(SKV_WARNING_FUNC, [this](tvk_skv_scan_t &scan) { return report_problem(scan, false); });
+    set(SKV_ERROR_FUNC, [this](tvk_skv_scan_t &scan) {
+        post([this] { stop_hotkeys(); });
+        report_problem(scan, true);
+        return 0;
+    });
+    for (auto [slot, code] : {std::pair{SKV_BATCH_DELAY_FUNC, 20021}, {SKV_BATCH_START_DELAY_FUNC, 20029}})
+        set(slot, [this, code = code](tvk_skv_scan_t &scan) {
+            tell(status_format(text_of(code), scan.status), info);
+            return 0;
+        });
+    // The thread does not wait for this, so that whoever waits for the thread never waits for himself.
+    set(SKV_STOP_FUNC, [this](tvk_skv_scan_t &) {
+        post([this] { finish(); });
+        return 0;
+    });
+}
+
+int window_scanner::report_status(tvk_skv_scan_t &scan) {
+    if (paused_)
+        LogPrint(1, "SCAN_CB: scan_status_func: Pause\n");
+    while (paused_ && scan.active && !global_prop.ktl_exit && !scan.stop.wait_for(50ms)) {
+    }
+    const int status = scan.status;
+    const bool scanner_is_slow = status == 15, needs_operator = status == 16 || status == 17;
+    tell(text_of(tvk_skv_scan_to_ktl_stat(status)), scanner_is_slow  ? info
+                                                    : needs_operator ? popup | TVK_STATUS_INFO
+                                                                     : TVK_STATUS_DISPLAY | TVK_STATUS_WORK);
+    return 0;
+}
+
+// Not 0 when the scan was stopped by somebody, which is no news to confirm.
+int window_scanner::report_problem(tvk_skv_scan_t &scan, bool is_error) {
+    const int code = scan.error;
+    std::string text = text_of(code);
+    LogPrint(1, "scan_%s_func: code %d %s\n", is_error ? "error" : "warning", code, text.c_str());
+    if (code == SKV_API_ERR_INTERUPTED || code == SKV_ERR_STOP_PRESSED) {
+        tell(text, info);
+        return 1;
+    }
+    const bool from_scanner = is_error
+                                  ? code == SKV_ERR_ERR_SCANNER
+                                  : code != SKV_API_ERR_TIFF_TRUNCATED && code != SKV_API_ERR_JPEG_TRUNCATED;
+    tell(from_scanner ? skv_scan_build_status_text(&scan, text) : text,
+         popup | (is_error ? TVK_STATUS_ERROR : TVK_STATUS_WARNING));
+    return 0;
+}
+
+void window_scanner::post(std::function<void()> func) {
+    post_to_main_thread([run = run_, func = std::move(func)] {
+        if (!run.expired())
+            func();
+    });
+}
+
+void window_scanner::tell(cstr text, unsigned flags) {
+    tvk_status_put(status_, text, flags & ~TVK_STATUS_POPUP_OK);
+    if (!(flags & TVK_STATUS_POPUP_OK))
+        return;
+    // The box has no loop of its own: a close of the window from inside that loop could never end the scan.
+    auto confirmed = std::make_shared<stop_flag>();
+    post([this, text = text.str(), flags, confirmed] {
+        GtkWindow *box =
+            GTK_WINDOW(tvk_status_msg_box(nullptr, flags, text, [confirmed] { confirmed->set(); }));
+        gtk_window_set_transient_for(box, window_of(status_));
+        gtk_window_set_destroy_with_parent(box, TRUE);
+        gtk_window_set_modal(box, TRUE);
+    });
+    while (!ending_ && !global_prop.ktl_exit && !confirmed->wait_for(20ms)) {
+    }
+}
+
+void window_scanner::on_main(int slot, skv_scan_callback_t callback) {
+    skv_scan_set_callback(engine(), slot, [callback = std::move(callback)](tvk_skv_scan_t &scan) {
+        return on_main_thread([&] { return callback(scan); }).value_or(SKV_API_ERR_INTERUPTED);
+    });
+}
+
+bool window_scanner::refuses(std::uint32_t flags) const {
+    return misc_check_scan_hotkey_active(status_, is_running(), flags);
+}
+
+void window_scanner::set_address(cstr host, cstr proxy) {
+    skv_scan_set_host(engine(), host.c_str());
+    skv_scan_set_proxy(engine(), proxy.c_str());
+}
+
+void window_scanner::set_page_info(cstr application) {
+    skv_scan_clr_info(engine());
+    if (std::string id = ktl_env_get(nullptr, "WORKSTATION_ID"); !id.empty())
+        skv_scan_set_info(engine(), "workstation_id", id);
+    if (std::string time = ktl_env_get(nullptr, "JOB_CREATE_TIME"); !time.empty())
+        skv_scan_set_info(engine(), "job_create_time", read_c_int(time, 10).value_or(0));
+    skv_scan_set_info(engine(), "application", application.str() + " " + KTL_ENV->version);
+    skv_scan_set_info(engine(), "ktl_capture_user", modes_get_user());
+}
+
+bool window_scanner::start(unsigned mode, int scan_count) {
+    if (is_running())
+        return false;
+    skv_scan_set_scan_count(engine(), scan_count);
+    (model_cfg.refresh_scanner_viewer ? skv_scan_set_flags : skv_scan_clr_flags)(engine(), refresh_viewer);
+    run_ = running_ = std::make_shared<char>();
+    if (int error = skv_scan_start(engine(), 0, mode)) {
+        running_.reset();
+        LogPrint(1, "scan_ctrl_cb: Error starting scan thread (%d)\n", error);
+        tvk_status_put(status_, lingo_get_string("scan_status", "Error starting scan thread"),
+                       popup | TVK_STATUS_ERROR);
+        return false;
+    }
+    global_flags.flags |= running_bit_;
+    ktl_script_change_state("state-scan-active");
+    tvk_status_put(status_, nullptr, TVK_STATUS_ANIMATE_ON);
+    if (started)
+        started();
+    return true;
+}
+
+void window_scanner::finish() {
+    running_.reset();
+    global_flags.flags &= ~running_bit_;
+    tvk_status_put(status_, lingo_get_string("scan_status", "Ready"),
+                   TVK_STATUS_DISPLAY | TVK_STATUS_IDLE | TVK_STATUS_ANIMATE_OFF);
+    ktl_script_change_state("state-scan-ready");
+    if (const auto then = stopped) // which may end the owner
+        then();
+}
+
+void window_scanner::stop_hotkeys() {
+    if (hotkey)
+        hotkey_set_stop(*hotkey, 1);
+    signal_hotkey_set_stop();
+}
+
+void window_scanner::stop() {
+    skv_scan_stop(engine());
+    stop_hotkeys();
+}
+
+void window_scanner::soft_stop() {
+    skv_scan_soft_stop(engine());
+    stop_hotkeys();
+}
+
+void window_scanner::stop_and_wait() {
+    if (!running_)
+        return;
+    LogPrint(1, "wait for scan thread exit\n");
+    ending_++;
+    // Again every second: the request that closes the session may hang too.
+    do
+        skv_scan_stop(engine());
+    while (!iterate_until([this] { return engine_->runs == 0; }, 1s));
+    ending_--;
+    if (running_)
+        finish();
+}
+
+bool window_scanner::wait_for_end() {
+    auto given_up = [keys = hotkey] { return (keys && keys->stop) || global_prop.ktl_exit; };
+    iterate_until([&, run = run_] { return run.expired() || given_up(); });
+    return !given_up();
+}
+
+} // namespace ktl

@@ -1,0 +1,86 @@
+#include "base/files/path.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "finalize/ticket.h"
+#include "gui/signals/register.h"
+#include "job/job_files.h"
+#include "test-gui/list_rows.h"
+#include "test-ktl/workstation.h"
+
+using namespace ktl::test;
+
+namespace {
+
+class JobCommands : public gui_test {
+protected:
+    std::optional<workstation> station{std::in_place, KTL_ENV->home + "/scans"};
+    decltype(TvkKtl::m) &m = station->ktl->m;
+    std::string first = m.job_file.value();
+
+    void TearDown() override {
+        station.reset();
+        ktl_env_deinit();
+        gui_test::TearDown();
+    }
+};
+
+TEST_F(JobCommands, ANewJobTakesThePlaceOfTheOpenOneUnlessCancelled) {
+    station->scan(1);
+    answer_when_shown("TvkJob", "Cancel");
+    ktl_script_signal_send("signal-ktl-job-create");
+    EXPECT_EQ(m.job_file, first);
+    EXPECT_EQ(station->pages(), "1");
+
+    when_shown("TvkJob", [](GtkWidget *window) { real_click(find(window, "Create")); });
+    ktl_script_signal_send("signal-ktl-job-create");
+    EXPECT_NE(m.job_file, first);
+    station->scan(2);
+    EXPECT_EQ(station->pages(), "2");
+
+    when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+        EXPECT_FALSE(find(browser, "Delete"));
+        select_row(browser, ktl_job_split_job_id(first).value());
+        answer_when_shown("TvkJob", "Viewer");
+        click(browser, "Edit");
+    });
+    ktl_script_signal_send("signal-ktl-job-select", "open=1&edit=1");
+    EXPECT_EQ(m.job_file, first);
+    EXPECT_EQ(m.mode, KTL_MODE_VIEWER);
+    EXPECT_EQ(station->pages(), "1");
+}
+
+TEST_F(JobCommands, AJobThatWentToTheQueueStaysClosed) {
+    station->scan(1);
+    when_shown("TvkJob", [](GtkWidget *window) {
+        EXPECT_TRUE(gtk_widget_get_mapped(find(window, "image-path")));
+        click(window, "Start finalize job");
+    });
+    ktl_script_signal_send("signal-ktl-job-edit", "image_names");
+    EXPECT_TRUE(finalize_active(ktl_job_split_job_id(first)));
+    EXPECT_EQ(m.job_file, std::nullopt);
+
+    std::string second = station->new_job();
+    when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+        click(browser, "Show all");
+        select_row(browser, ktl_job_split_job_id(second).value());
+        answer_when_shown("TvkYesNo", "Yes");
+        click(browser, "Delete");
+        click(browser, "Close");
+    });
+    ktl_script_signal_send("signal-ktl-job-browser-delete");
+    EXPECT_EQ(m.job_file, std::nullopt);
+}
+
+TEST_F(JobCommands, TheOpenJobBecomesATemplateWithItsSettings) {
+    when_shown("TvkFileNameSelect", [](GtkWidget *dialog) {
+        type_into(dialog, "name", "atlas");
+        click(dialog, "Save");
+    });
+    ktl_script_signal_send("signal-ktl-job-create-template");
+    EXPECT_NE(
+        ktl_cfg_get_str_from_file(ktl::job_template_path("atlas"), "settings", "Ktl.SettingsDefault", ""),
+        "");
+    ktl_script_signal_send("signal-ktl-job-create-with-template", "template=atlas&debug=1");
+    EXPECT_EQ(tvk_split_file_part(m.job_files_path), "atlas");
+}
+
+} // namespace

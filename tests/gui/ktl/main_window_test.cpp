@@ -1,0 +1,433 @@
+// The main window against a real simulated scanner.
+#include "test-ktl/workstation.h"
+
+#include "cfg/ktl_cfg_tools.h"
+#include "common/global_prop.h"
+#include "common/ktl_scanner_cfg.h"
+#include "finalize/ticket.h"
+#include "gui/img-mng/img_mng.h"
+#include "gui/ktl/commands.h"
+#include "gui/scanners/skv_get_par.h"
+#include "gui/settings/tvk_settings.h"
+#include "gui/signals/modes_check.h"
+#include "gui/signals/register.h"
+#include "gui/signals/signal_hotkey_thread.h"
+#include "gui/toolkit/main_thread.h"
+#include "job/job_files.h"
+#include "skv-client/parameters/skv_par.h"
+#include "test-gui/gui_test.h"
+#include "test-gui/list_rows.h"
+#include "test-gui/screen.h"
+#include "test-pages/capture_folder.h"
+#include "test-support/run_tool.h"
+
+#include <csignal>
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+using namespace ktl::test;
+using testing::HasSubstr;
+
+namespace {
+
+int send(cstr signal, cstr msg = nullptr) {
+    return ktl_script_signal_send(signal, msg);
+}
+
+class MainWindow : public gui_test {
+protected:
+    void TearDown() override {
+        station.reset();
+        ktl_env_deinit();
+        modes_enable_user_management(false);
+        gui_test::TearDown();
+    }
+
+    std::string setting(cstr name) {
+        return skv_par_get_par(tvk_settings_get(m.settingsWin).get(), name).value_or("none");
+    }
+    std::string title() { return gtk_window_get_title(GTK_WINDOW(w.window)); }
+    int stored_page_count() {
+        return ktl_cfg_id_get_int(&ktl_cfg_open_read(capture + "/job/job")->item, "Job.ImageCount", -1);
+    }
+    void reopen() { ASSERT_EQ(send("signal-ktl-job-load", job), 0); }
+
+    std::optional<workstation> station{env.home.path()};
+    workstation &w = *station;
+    TvkKtl *ktl = w.ktl.get();
+    decltype(TvkKtl::m) &m = ktl->m;
+    const std::string job = m.job_file.value(), capture = m.job_capture_path.value();
+};
+
+TEST_F(MainWindow, ScansWithPointerAndKeys) {
+    EXPECT_THAT(title(), testing::EndsWith(" - Jobname - book - Workspace 01 - Scanner " + w.scanner.host()));
+    settle();
+    real_click(find(m.ctrl, "Single scan"));
+    ASSERT_TRUE(wait_until([&] { return w.page_count() == 1; }) && w.wait_for_scan_end());
+    int sheet = 1;
+    for (const char *key : {"alt+1", "F5", "F7"}) {
+        w.lay_on(++sheet);
+        xdotool({"key", key});
+        ASSERT_TRUE(wait_until([&] { return w.page_count() == sheet && !global_flags.flags; })) << key;
+    }
+    EXPECT_EQ(w.pages(), "1 2 4 3");
+    EXPECT_LE(m.ctrl->requisition.width, 1280);
+    keep_screenshot(w.window, "main-window");
+}
+
+TEST_F(MainWindow, EachKindOfScanPlacesItsPageAndLeavesTheModeAsItWas) {
+    const struct {
+        const char *signal, *msg, *pages;
+    } steps[] = {{"signal-ktl-replace-scan", nullptr, ""}, // nothing to replace
+                 {"signal-ktl-single-scan", nullptr, "2"},
+                 {"signal-ktl-replace-scan", nullptr, "3"},
+                 {"signal-ktl-single-scan", nullptr, "3 4"},
+                 {"signal-ktl-insert-scan", nullptr, "3 5 4"},
+                 {"signal-ktl-single-scan-with-placeholder", "BEFORE", "3 5 4 _ 6"},
+                 {"signal-ktl-single-scan-with-placeholder", nullptr, "3 5 4 _ 6 7 _"},
+                 {"signal-ktl-scan-into-first-placeholder", nullptr, "3 5 4 8 6 7 _"},
+                 {"signal-img-mng-insert-placeholder", nullptr, "3 5 4 _ 8 6 7 _"},
+                 {"signal-img-mng-goto-image", "pos=2", "3 5 4 _ 8 6 7 _"},
+                 {"signal-img-mng-replace-with-placeholder", nullptr, "3 _ 4 _ 8 6 7 _"},
+                 {"signal-img-mng-append-placeholder", nullptr, "3 _ 4 _ 8 6 7 _ _"},
+                 {"signal-ktl-single-scan", nullptr, "3 _ 4 _ 8 6 7 _ _ 13"}};
+    int sheet = 0;
+    for (const auto &step : steps) {
+        w.scan(++sheet, step.signal, step.msg);
+        ASSERT_EQ(w.pages(), step.pages) << sheet << ": " << step.signal;
+    }
+}
+
+TEST_F(MainWindow, AScanWithoutAPlaceholderToFillChangesNothing) {
+    w.scan(1);
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    EXPECT_EQ(send("signal-ktl-scan-into-first-placeholder"), 1);
+    EXPECT_THAT(*said, HasSubstr("No placeholder present"));
+    w.scan(2);
+    EXPECT_EQ(w.pages(), "1 2");
+}
+
+TEST_F(MainWindow, ASecondStartLeavesTheRunningScanAlone) {
+    w.scan(1);
+    w.lay_on(2);
+    send("signal-ktl-single-scan");
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    send("signal-ktl-replace-scan");
+    EXPECT_THAT(*said, HasSubstr("Scan active"));
+    ASSERT_TRUE(w.wait_for_scan_end());
+    EXPECT_EQ(w.pages(), "1 2");
+}
+
+TEST_F(MainWindow, RescanModeStartsNoBatchOfOneSheet) {
+    w.scan(1);
+    send("signal-ktl-toggle-rescan", "on");
+    for (const char *signal : {"signal-ktl-batch-scan", "signal-ktl-batch-scan-with-placeholder"}) {
+        send(signal);
+        ASSERT_FALSE(m.scanner->is_running()) << signal;
+    }
+    w.scan(1);
+    EXPECT_EQ(w.pages(), "1 1");
+}
+
+TEST_F(MainWindow, AnotherJobInTheMiddleOfABatchGetsNothingOfIt) {
+    const std::string other = w.new_job();
+    reopen();
+    m.batch_delay = m.batch_start_delay = 0;
+    w.start_batch(3);
+    const int shown = w.page_count();
+    ASSERT_EQ(send("signal-ktl-job-load", other), 0);
+    EXPECT_EQ(global_flags.flags, 0u);
+    EXPECT_GE(stored_page_count(), shown);
+    w.scan(7);
+    EXPECT_EQ(w.pages(), "7");
+    reopen();
+    EXPECT_EQ(w.page_count(), stored_page_count());
+}
+
+TEST_F(MainWindow, DestroyingTheWindowEndsAPausedBatchAndSavesTheJob) {
+    w.start_batch(2);
+    send("signal-ktl-scan-pause", "1");
+    gtk_widget_destroy(GTK_WIDGET(ktl));
+    EXPECT_EQ(global_flags.flags, 0u);
+    EXPECT_GE(stored_page_count(), 2);
+}
+
+TEST_F(MainWindow, AnExitEndsABatchThatWaitsForItsErrorToBeConfirmed) {
+    w.start_batch(2);
+    when_shown("TvkMsg", [](GtkWidget *) { send("signal-exit"); });
+    ::kill(w.scanner.pid(), SIGKILL);
+    ASSERT_TRUE(wait_until([&] { return m.destroyed; }));
+    EXPECT_GE(stored_page_count(), 2);
+}
+
+TEST_F(MainWindow, APageThatCannotBeStoredEndsTheBatchWithAnError) {
+    const std::function<std::shared_ptr<void>()> mishaps[] = {
+        [] { return std::make_shared<full_disk>(600); },
+        [this] {
+            std::filesystem::rename(capture, capture + "-away");
+            return std::shared_ptr<void>(nullptr, [this](void *) {
+                std::filesystem::remove_all(capture);
+                std::filesystem::rename(capture + "-away", capture);
+            });
+        }};
+    for (const auto &mishap : mishaps) {
+        w.start_batch(2);
+        {
+            const auto said = answer_when_shown("TvkMsg", "Ok");
+            const auto lasting = mishap();
+            ASSERT_TRUE(wait_until([&] { return !said->empty(); }) && w.wait_for_scan_end());
+        }
+        const std::string shown = w.pages();
+        reopen();
+        m.batch_delay = m.batch_start_delay = 0;
+        EXPECT_EQ(w.pages(), shown);
+    }
+}
+
+TEST_F(MainWindow, SettingsOutlastAViewerAndDoNotReachAnotherJob) {
+    send("signal-script-settings-set", "dpi:600");
+    m.scan_cb.tool_par_front = "areas";
+    send("signal-ktl-toggle-rescan", "on");
+    w.new_job();
+    EXPECT_FALSE(m.scan_cb.tool_par_front || m.scan_cb.rescan);
+    send("signal-script-settings-set", "dpi:200");
+
+    ASSERT_EQ(tvk_ktl_open_job(ktl, job, KTL_MODE_VIEWER), 0);
+    EXPECT_EQ(ktl_script_signal_get_current_state(), SCRIPT_SIGNAL_STATE_VIEWER);
+    EXPECT_THAT(title(), testing::StartsWith("Viewer - Job - "));
+    w.scan(1);
+    EXPECT_EQ(w.pages(), "");
+
+    reopen();
+    EXPECT_EQ(setting("dpi"), "600");
+    EXPECT_EQ(m.scan_cb.tool_par_front, "areas");
+}
+
+TEST_F(MainWindow, KeepsSettingsAsDefaultUnderANameAndInATemplate) {
+    const std::pair<std::function<void()>, std::function<void()>> ways[] = {
+        {[] { send("signal-ktl-save-as-default-settings"); }, [] { send("signal-ktl-default-settings"); }},
+        {[] { send("signal-save-settings", "name=maps"); },
+         [] { send("signal-restore-settings", "name=maps"); }},
+        {[&] { EXPECT_EQ(tvk_ktl_save_settings(ktl, true), 0); },
+         [] { send("signal-ktl-restore-template-settings"); }},
+        {[&] { w.scan(1); }, [] { send("signal-ktl-restore-image-settings"); }}};
+    for (const auto &[keep, restore] : ways) {
+        send("signal-script-settings-set", "dpi:400");
+        keep();
+        send("signal-script-settings-set", "dpi:200");
+        ASSERT_EQ(tvk_ktl_save_settings(ktl, false), 0);
+        restore();
+        EXPECT_EQ(setting("dpi"), "400");
+    }
+}
+
+TEST_F(MainWindow, AnUnreachableScannerLeavesAViewerAndTheSettings) {
+    send("signal-script-settings-set", "dpi:600");
+    when_shown("TvkSkvConnect", [](GtkWidget *dialog) { // it may still be trying
+        EXPECT_TRUE(wait_until([dialog] { return find(dialog, "Close"); }));
+        click(dialog, "Close");
+    });
+    when_shown("TvkMsg", [&](GtkWidget *box) {
+        EXPECT_THAT(visible_texts(box), HasSubstr("viewer modus"));
+        EXPECT_EQ(send("signal-ktl-job-load", job), 1); // the job is changing
+        click(box, "Ok");
+    });
+    send("signal-ktl-scanner-select", "ScannerAddress=127.0.0.1:" + std::to_string(free_port()));
+    EXPECT_EQ(m.mode, KTL_MODE_VIEWER);
+    send("signal-ktl-scanner-select", "connect=yes&ScannerAddress=" + w.scanner.host());
+    EXPECT_EQ(setting("dpi"), "600");
+}
+
+TEST_F(MainWindow, AFailedOpenLeavesNoJobAndAnExitWaitsForIt) {
+    w.scan(1);
+    tvk_ktl_close_job(ktl);
+    std::filesystem::remove(capture + "/job/job-dir-info");
+    when_shown("TvkMsg", [&](GtkWidget *box) {
+        EXPECT_THAT(visible_texts(box), HasSubstr("ERROR: Read job dir info file"));
+        send("signal-exit");
+        EXPECT_FALSE(m.destroyed);
+        click(box, "Ok");
+    });
+    EXPECT_EQ(send("signal-ktl-job-load", job), 1);
+    EXPECT_FALSE(m.job_file);
+    EXPECT_TRUE(wait_until([&] { return m.destroyed; }));
+    EXPECT_EQ(stored_page_count(), 1);
+}
+
+TEST_F(MainWindow, ANoToTheExitKeepsTheJobOpen) {
+    answer_when_shown("TvkYesNo", "No");
+    send("signal-ktl-exit");
+    EXPECT_EQ(m.job_file, job);
+    answer_when_shown("TvkYesNo", "Yes");
+    send("signal-ktl-exit");
+    EXPECT_TRUE(m.destroyed && global_prop.ktl_exit);
+}
+
+TEST_F(MainWindow, AnExitSaysWhatItCouldNotSave) {
+    send("signal-script-settings-set", "dpi:600");
+    const full_disk full(0);
+    answer_when_shown("TvkYesNo", "Yes");
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    send("signal-ktl-exit");
+    EXPECT_THAT(*said, HasSubstr("Possible disk full"));
+    EXPECT_TRUE(m.destroyed && global_prop.ktl_exit);
+}
+
+TEST_F(MainWindow, AJobInTheQueueDoesNotOpen) {
+    w.scan(1);
+    send("signal-ktl-finalize");
+    EXPECT_TRUE(finalize_active(ktl_job_split_job_id(job)));
+    EXPECT_EQ(send("signal-ktl-job-load", job), 1);
+    send("signal-ktl-job-load-last");
+    EXPECT_EQ(title(), "Ketterly");
+}
+
+TEST_F(MainWindow, TheChosenDialogFollowsAFinalize) {
+    ktl_env_cfg_set_int(nullptr, "KtlProperties.AfterFinalizeDialog", 5);
+    w.scan(1);
+    const auto browser = answer_when_shown("TvkJobBrowser", "Close");
+    send("signal-ktl-finalize");
+    EXPECT_FALSE(gtk_widget_is_sensitive(m.ctrl));
+    ASSERT_TRUE(wait_until([&] { return !browser->empty(); }));
+    EXPECT_TRUE(gtk_widget_is_sensitive(m.ctrl));
+}
+
+TEST_F(MainWindow, AShutdownOfTheScannerFirstEndsTheBatchAndSavesTheJob) {
+    w.start_batch(2);
+    EXPECT_EQ(send("signal-scanner-shutdown"), 0);
+    EXPECT_FALSE(m.job_file);
+    EXPECT_GE(stored_page_count(), 2);
+    EXPECT_TRUE(wait_until([&] {
+        siginfo_t ended{};
+        return ::waitid(P_PID, id_t(w.scanner.pid()), &ended, WEXITED | WNOHANG | WNOWAIT) != 0
+               || ended.si_pid;
+    }));
+}
+
+TEST_F(MainWindow, ADeclinedDeletionOpensTheJobAgain) {
+    when_shown("TvkYesNo", [](GtkWidget *box) { close_window(box); });
+    send("signal-ktl-job-delete");
+    EXPECT_EQ(m.job_file, job);
+}
+
+TEST_F(MainWindow, CommandsFromOutsideNeedTheirRightAndPlainNames) {
+    const std::string scanner = ktl::main_window::current_scanner_id();
+    for (const char *msg : {"ScannerId=../x", "ScannerAddress=a/b", "ScannerId=a\\b", "ScannerId=..x"})
+        EXPECT_EQ(send("signal-ktl-scanner-select", msg), 1) << msg;
+    EXPECT_EQ(send("signal-ktl-job-create-with-template", "template=../job-templates/book&debug=1"), 1);
+    modes_enable_user_management(true);
+    modes_set_enable_modes(true); // and nobody is logged in
+    for (const char *signal :
+         {"signal-ktl-job-delete", "signal-ktl-finalize-merge", "signal-ktl-scanner-select"})
+        EXPECT_EQ(send(signal, "ScannerId=other"), 1) << signal;
+    EXPECT_EQ(ktl::main_window::current_scanner_id(), scanner);
+    EXPECT_EQ(m.job_file, job);
+}
+
+TEST_F(MainWindow, AOneShotDelayCountsOnce) {
+    send("signal-set-variable", "image_delay=3");
+    w.scan(1);
+    EXPECT_EQ(m.scanner->engine()->image_wait, 3);
+    w.scan(2);
+    EXPECT_EQ(m.scanner->engine()->image_wait, 0);
+}
+
+TEST_F(MainWindow, CommandWordsEchoAndGoOnAfterAMistake) {
+    w.scan(1);
+    w.scan(2);
+    std::string echo;
+    m.hotkey->print_func = [&](cstr text) { echo += text.view(); };
+    auto run = [&](const std::string &word, const std::string &rest) {
+        m.hotkey->lex = ktl::hotkey_lex(rest);
+        return std::ranges::find(m.hotkey->list_id, word, &hotkey_id_t::id)->func(*m.hotkey);
+    };
+    run("set", "nonsense batch_pause 7;");
+    EXPECT_EQ(echo, "nonsense \nERROR: expected set {pause_batch value}\nbatch_pause 7;\n");
+    EXPECT_EQ(m.pause_batch, 7);
+    when_shown("TvkTop.GetImagePos", [](GtkWidget *dialog) {
+        type_into(dialog, "image-position", "1");
+        keep_screenshot(dialog, "go-to");
+        click(dialog, "Ok");
+    });
+    run("move", "goto;");
+    EXPECT_EQ(tvk_img_mng_get_current_place(m.img_mng), 1);
+    hotkey_set_stop(*m.hotkey, 0);
+    send("signal-ktl-single-scan");
+    EXPECT_EQ(run("wait", "scan_ready;"), 0);
+    EXPECT_EQ(w.page_count(), 3);
+}
+
+TEST_F(MainWindow, SavesThePageAsAFile) {
+    w.scan(1);
+    save_when_asked(env.home.path(), "page");
+    send("signal-img-mng-save");
+    EXPECT_EQ(read_file(env.home / "page.jpg"), read_file(w.scanner.folder() / "image.jpg"));
+}
+
+TEST_F(MainWindow, PropertiesAreStoredByOkOnly) {
+    for (const bool ok : {false, true}) {
+        ktl_env_cfg_set_int(nullptr, "KtlProperties.KtlStartup", 5);
+        when_shown("TvkKtlProp", [ok](GtkWidget *dialog) {
+            keep_screenshot(dialog, "properties");
+            click(dialog, "Default");
+            click(dialog, ok ? "Ok" : "Cancel");
+        });
+        send("signal-ktl-properties");
+        EXPECT_EQ(ktl_env_cfg_get_int(nullptr, "KtlProperties.KtlStartup", 0), ok ? 1 : 5);
+    }
+}
+
+TEST_F(MainWindow, AViewsToolbarTakesThePlaceOfTheBarsButNotOfATestScript) {
+    const std::string view = KTL_ENV->path_view_custom + "/own";
+    std::filesystem::create_directories(view + "/scripte");
+    write_file(view + "/scripte/ktl-toolbar.ktl-scr",
+               R"(item hbox "ktl-toolbar" { item button { label = "Own"; } })");
+    write_file(env.home / "side", R"(item frame_top "script-sidebar" { item label { label = "Side"; } })");
+    tvk_ktl_set_test_script(ktl, env.home / "side");
+    const GtkWidget *side = m.script_widget.get();
+    send("signal-ktl-load-user-view");
+    EXPECT_TRUE(side && side == m.script_widget.get());
+
+    when_shown("TvkViewBrowser", [](GtkWidget *browser) {
+        select_row(browser, "own");
+        click(browser, "Select");
+    });
+    send("signal-ktl-select-user-view");
+    EXPECT_TRUE(find(w.window, "Own"));
+    EXPECT_FALSE(find(m.ctrl, "Single scan") || m.script_widget);
+}
+
+class OldVirtualRescan : public gui_test {};
+
+TEST_F(OldVirtualRescan, CropsByTheLocalServiceAndComesBackToTheScanner) {
+    global_prop.old_vr = 1;
+    skv_srv service({"-image_magick_exe", "convert", "-image_enhancement", "true"});
+    ASSERT_EQ(ktl_scanner_cfg_create_virtual_rescan(KTL_ENV->path_cfg_scanner, service.port()), 0);
+    workstation w(env.home.path());
+    auto &m = w.ktl->m;
+    send("signal-img-mng-set-viewer-x-y", "x=1&y=1");
+    w.scan(60);
+    settle();
+    GtkWidget *pages = m.img_mng, *crop = find(pages, "Draw the area to keep");
+    gtk_button_clicked(GTK_BUTTON(crop));
+    for (auto [offset, action] : {std::pair{-80, "mousedown"}, {80, "mouseup"}}) {
+        xdotool(
+            pointer_to(pages, pages->allocation.width / 2 + offset, pages->allocation.height / 2 + offset));
+        xdotool({action, "1"});
+        settle();
+    }
+    ASSERT_TRUE(wait_until([&] { return tvk_img_mng_tools_present(pages); }));
+    settle();
+
+    send("signal-script-settings-set", "dpi:400");
+    w.scan(2, "signal-ktl-virtual-rescan-confirm");
+    auto current_file = [&] { return tvk_img_mng_get_current_image_file_name(pages).value(); };
+    EXPECT_LT(std::stoi(run_tool({"/usr/bin/identify", "-format", "%w", current_file()}).output), 100);
+    w.scan(3);
+    EXPECT_EQ(w.page_count(), 2);
+    EXPECT_EQ(read_file(current_file()), read_file(w.scanner.folder() / "image.jpg"));
+    EXPECT_EQ(skv_par_get_par(tvk_settings_get(m.settingsWin).get(), "dpi"), "400");
+}
+
+} // namespace

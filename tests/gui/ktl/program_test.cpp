@@ -1,0 +1,105 @@
+// What the main program does around its window.
+#include "base/core/log.h"
+#include "base/process/tvk_execute.h"
+#include "common/global_prop.h"
+#include "common/ktl_env.h"
+#include "gui/ktl/program/command_line.h"
+#include "gui/ktl/program/previous_templates.h"
+#include "gui/ktl/program/rescan_service.h"
+#include "gui/scanning/window_commands.h"
+#include "test-gui/gui_test.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+
+using namespace ktl::test;
+using testing::ElementsAre;
+namespace fs = std::filesystem;
+
+namespace {
+
+class MainProgram : public gui_test {
+protected:
+    ~MainProgram() override { LogClose(); }
+
+    static std::optional<ktl::start_choices> read(std::vector<std::string> words) {
+        std::vector<char *> argv;
+        for (std::string &word : words)
+            argv.push_back(word.data());
+        return ktl::read_command_line(argv, "test");
+    }
+    static void put(const std::string &folder, const std::string &name, const std::string &text) {
+        fs::create_directories(folder);
+        write_file(folder + "/" + name, text);
+    }
+};
+
+TEST_F(MainProgram, WordsCountInTheirOrder) {
+    read({"-dialog-scale", "1.5", "-icon-size", "36x36"});
+    EXPECT_EQ(global_prop.icon_w, 36);
+    read({"-icon-size", "36x36", "-dialog-scale", "1.5"});
+    EXPECT_EQ(global_prop.icon_w, 54);
+    EXPECT_EQ(read({"unknown", "-client", "host", "-job", "a"})->job, "a");
+    EXPECT_FALSE(read({"-client", "-job", "a", "-job"})->job);
+    EXPECT_FALSE(read({"-out-file", env.home / "list", "-print-signal-list", "-no-ask"}));
+    EXPECT_FALSE(global_prop.no_ask);
+    EXPECT_THAT(read_file(env.home / "list"), testing::HasSubstr("signal-ktl-single-scan"));
+}
+
+TEST_F(MainProgram, OlderTemplatesComeOnceAndOnlyWhenAllOfThemDid) {
+    const ktl_env_t &e = *KTL_ENV;
+    put(e.path_560_job_templates, "a", "5.60");
+    put(e.path_560_job_templates, "mine", "5.60");
+    put(e.path_500_job_templates, "b", "5.00");
+    put(e.path_job_templates, "mine", "own");
+    fs::create_directories(e.path_560_settings_files);
+    fs::create_symlink("nowhere", e.path_560_settings_files + "/broken");
+    EXPECT_FALSE(copy_previous_templates(true));
+
+    fs::remove(e.path_560_settings_files + "/broken");
+    fs::remove(e.path_job_templates + "/a");
+    EXPECT_TRUE(copy_previous_templates(true));
+    EXPECT_TRUE(fs::remove(e.path_job_templates + "/a"));
+    EXPECT_TRUE(copy_previous_templates(true));
+    EXPECT_FALSE(file_exists(e.path_job_templates + "/a"));
+    EXPECT_TRUE(copy_previous_templates(false));
+    EXPECT_EQ(read_file(e.path_job_templates + "/a"), "5.60");
+    EXPECT_EQ(read_file(e.path_job_templates + "/mine"), "own");
+    EXPECT_FALSE(file_exists(e.path_job_templates + "/b"));
+}
+
+TEST_F(MainProgram, TheRescanServiceIsLoggedToItsLastWord) {
+    LogOpen(env.home / "log", LOG_OPEN_NEW, "test");
+    write_file(env.home / "service", "#!/bin/sh\necho \"$1 $4\"; echo bad >&2; printf last\n");
+    fs::permissions(env.home / "service", fs::perms::owner_all);
+    ktl::rescan_service service;
+    EXPECT_EQ(service.start(env.home / "missing", free_port(), "convert"), 0);
+    global_prop.old_vr = 1;
+    EXPECT_EQ(service.start(env.home / "missing", free_port(), "convert"), 1);
+    ASSERT_EQ(service.start(env.home / "service", free_port(), "my convert"), 0);
+    ASSERT_TRUE(wait_until([&] { return !service.is_running(); }));
+    for (const char *line : {"skv-srv: >-port my convert\n<", "skv-srv-err: >bad\n<", "skv-srv: >last<"})
+        EXPECT_THAT(read_file(env.home / "log"), testing::HasSubstr(line));
+}
+
+TEST_F(MainProgram, SavesBothLogs) {
+    write_file(env.home / "run.log", "before\n");
+    LogOpen(env.home / "run.log", LOG_OPEN_NEW, "test");
+    save_when_asked(env.home.path(), "mine.log");
+    ktl::save_log_files(top());
+    EXPECT_THAT(read_file(env.home / "mine.log"), testing::EndsWith("Saved by user\n"));
+    EXPECT_EQ(read_file(env.home / "mine.log.old"), "before\nSaved by user\n");
+}
+
+TEST(ViewerCommand, TakesTheFileAsOneWord) {
+    EXPECT_THAT(ktl::command_for_file("xpdf \"%%s\" -q", "a %n b"), ElementsAre("xpdf", "a %n b", "-q"));
+    EXPECT_THAT(ktl::command_for_file("\"my viewer\" -q", "a b"), ElementsAre("my viewer", "-q", "a b"));
+    EXPECT_THAT(ktl::command_for_file(" ", "a"), ElementsAre());
+
+    temp_dir folder;
+    const std::string browsed = folder / "my viewer";
+    ASSERT_EQ(::symlink("/bin/true", browsed.c_str()), 0);
+    EXPECT_THAT(ktl::command_for_file(browsed, "a"), ElementsAre(browsed, "a"));
+}
+
+} // namespace

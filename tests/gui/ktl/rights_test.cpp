@@ -1,0 +1,109 @@
+// What an operator cannot do, whichever way the command comes.
+#include "test-ktl/workstation.h"
+
+#include "finalize/ticket.h"
+#include "gui/queue/request.h"
+#include "gui/signals/modes_check.h"
+#include "gui/signals/register.h"
+#include "job/job_files.h"
+#include "test-gui/gui_test.h"
+#include "test-gui/list_rows.h"
+
+#include <filesystem>
+#include <gmock/gmock.h>
+
+using namespace ktl::test;
+
+namespace {
+
+class Operator : public gui_test {
+protected:
+    void TearDown() override {
+        station.reset();
+        ktl_env_deinit();
+        modes_set_mode(0);
+        modes_enable_user_management(false);
+        modes_deinit();
+        gui_test::TearDown();
+    }
+
+    // These rights are the supervisor's alone.
+    void log_in_without(std::initializer_list<std::string> rights) {
+        std::string list;
+        for (const std::string &right : rights)
+            list += "group \"" + right + "\" {\nuint mask 1\n}\n";
+        std::filesystem::create_directories(KTL_ENV->path_all_cfg);
+        write_file(KTL_ENV->file_dst_modes_list, "group \"UserMode\" {\n" + list + "}\n");
+        modes_enable_user_management(true);
+        modes_deinit();
+        modes_set_enable_modes(true);
+        modes_set_mode(1u << MODES_STORAGE_OPERATOR);
+        modes_set_user("olga");
+        ktl_script_signal_send("signal-script-user-changed");
+    }
+    bool is_queued() const { return finalize_active(ktl_job_split_job_id(job)); }
+
+    std::optional<workstation> station{env.home.path()};
+    decltype(TvkKtl::m) &m = station->ktl->m;
+    const std::string job = m.job_file.value();
+};
+
+TEST_F(Operator, WhoMayFinalizeDeletesNoJobThatWay) {
+    log_in_without({"DeleteJob"});
+    for (const char *signal :
+         {"signal-ktl-job-delete", "signal-ktl-job-browser-delete", "signal-ktl-finalize-and-delete"})
+        ASSERT_EQ(ktl_script_signal_send(signal), 1) << signal;
+    when_shown("TvkJob", [](GtkWidget *window) {
+        EXPECT_FALSE(gtk_widget_is_sensitive(find(window, "Delete")));
+        click(window, "Cancel");
+    });
+    ktl_script_signal_send("signal-ktl-job-edit");
+
+    tvk_ktl_close_job(station->ktl.get());
+    answer_when_shown("TvkMsg", "Ok");
+    EXPECT_EQ(tvk_delete_job2(station->window, job), FINALIZE_REQUEST_REFUSED);
+    EXPECT_FALSE(is_queued());
+}
+
+TEST_F(Operator, NoSignalLeadsPastAMissingRight) {
+    log_in_without({"EnableFinalize", "ChangeTemplate"});
+    for (const char *signal : {"signal-ktl-finalize", "signal-ktl-finalize-merge",
+                               "signal-ktl-finalize-and-delete", "signal-ktl-finalize-marked",
+                               "signal-ktl-finalize-marked-normal", "signal-ktl-finalize-without-placeholder",
+                               "signal-ktl-save-template-settings", "signal-ktl-load-template-settings"})
+        ASSERT_EQ(ktl_script_signal_send(signal, "debug", {.flags = SIGNAL_FROM_HOTKEY}), 1) << signal;
+    EXPECT_FALSE(is_queued());
+    EXPECT_EQ(m.job_file, job);
+}
+
+TEST_F(Operator, ASupervisorMayLendHisRightForOneFinalize) {
+    station->scan(1);
+    ktl_env_cfg_set_int(nullptr, "KtlProperties.ModesCheckLogin", 1);
+    log_in_without({"EnableFinalize", "Finalize"});
+    for (const bool comes : {false, true}) {
+        when_shown("TvkLogin", [comes](GtkWidget *login) {
+            if (comes)
+                modes_set_mode(1u << MODES_STORAGE_SUPERVISOR);
+            else
+                answer_when_shown("TvkMsg", "Ok");
+            click(login, "Cancel");
+        });
+        ktl_script_signal_send("signal-ktl-finalize", nullptr, {.flags = SIGNAL_FROM_HOTKEY});
+        EXPECT_EQ(is_queued(), comes);
+        EXPECT_EQ(m.job_aktive, !comes);
+        EXPECT_FALSE(modes_is_supervisor());
+    }
+}
+
+TEST_F(Operator, WhoMayNotEditTheJobGetsItBackFromAFinalizeThatNeedsThat) {
+    station->scan(1);
+    const std::string book = KTL_ENV->home + "/images/book/book";
+    std::filesystem::create_directories(book);
+    write_file(book + "/earlier", "page");
+    log_in_without({"signal-ktl-job-edit"});
+    answer_when_shown("TvkAsk", "Edit");
+    ktl_script_signal_send("signal-ktl-finalize");
+    EXPECT_EQ(m.job_file, job);
+}
+
+} // namespace

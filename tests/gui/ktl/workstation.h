@@ -1,0 +1,37 @@
+// The main window with a job of the template "book", connected to a simulated scanner.
+#pragma once
+
+#include "gui/ktl/tvk_ktl.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "test-support/skv_srv.h"
+
+#include <string>
+
+namespace ktl::test {
+
+// Needs a screen and an environment. The job has no delays, and captures into a folder with an awkward name.
+class workstation {
+public:
+    explicit workstation(const std::string &capture_root);
+    ~workstation();
+
+    // Opens another new one; the result is its file.
+    std::string new_job();
+    // From now on the scanner delivers a sheet that pages() shows as this number, from 1 to 99.
+    void lay_on(int sheet);
+    // Lays the sheet on, sends the signal and waits for the scan's end.
+    void scan(int sheet, cstr signal = "signal-ktl-single-scan", cstr msg = nullptr);
+    [[nodiscard]] bool wait_for_scan_end();
+    // Starts one, and returns when it has brought so many pages.
+    void start_batch(int pages);
+
+    int page_count() const;
+    // The sheets of the open job, with blanks between them; "_" for a placeholder.
+    std::string pages();
+
+    skv_srv scanner;
+    GtkWidget *window;
+    ref<TvkKtl> ktl;
+};
+
+} // namespace ktl::test

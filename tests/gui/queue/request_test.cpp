@@ -1,0 +1,159 @@
+#include "queue_test.h"
+
+#include "common/global_prop.h"
+#include "finalize/status.h"
+#include "gui/queue/request.h"
+#include "gui/signals/modes_check.h"
+
+#include <filesystem>
+
+namespace {
+
+using namespace ktl::test;
+namespace fs = std::filesystem;
+
+struct Request : queue_test {
+    int finalize() { return tvk_finalize_job(top(), job.place.job_file, 5, false); }
+    // The ticket that the last request left, which is then withdrawn.
+    std::optional<finalize_ticket_t> take_ticket() {
+        std::optional<finalize_ticket_t> ticket = finalize_read_ticket(job.id, finalize_marker::ticket);
+        finalize_marker_remove(job.id, {finalize_marker::ticket});
+        return ticket;
+    }
+    static void fill(const std::string &folder, const char *name = "earlier") {
+        fs::create_directories(folder);
+        write_file(folder + '/' + name, "");
+    }
+};
+
+TEST_F(Request, ANewDestinationNeedsNoQuestionAndASecondRequestChangesNothing) {
+    EXPECT_EQ(finalize(), 0);
+    EXPECT_TRUE(fs::is_directory(job.destination));
+    fill(job.destination);
+    answer("TvkMsg", "INFO: finalize job exist", "Ok");
+    EXPECT_EQ(tvk_finalize_marked_images(top(), job.place.job_file, 0, false), 0);
+    finalize_ticket_t ticket = take_ticket().value();
+    EXPECT_EQ(std::tuple(ticket.capture_path, ticket.flags, ticket.selection),
+              std::tuple(job.place.capture_path, 5, 0));
+}
+
+TEST_F(Request, TheOperatorDecidesAboutADestinationWithFiles) {
+    fill(job.destination);
+    const std::tuple<const char *, int, int, int> cases[] = {{"Delete", 0, 1, 0},
+                                                             {"Overwrite", 0, 0, 0},
+                                                             {"Merge", 0, 0, 1},
+                                                             {"Edit", 9, 0, 0},
+                                                             {"Cancel", 6, 0, 0}};
+    for (auto [button, result, del_dst_dir, merge] : cases) {
+        answer("TvkAsk", "Directory " + job.destination + " exist.", button);
+        EXPECT_EQ(finalize(), result) << button;
+        std::optional<finalize_ticket_t> ticket = take_ticket();
+        ASSERT_EQ(ticket.has_value(), result == 0) << button;
+        EXPECT_TRUE(!ticket || (ticket->del_dst_dir == del_dst_dir && ticket->merge == merge)) << button;
+    }
+    when_shown("TvkAsk", [](GtkWidget *box) {
+        keep_screenshot(box, "finalize-destination");
+        gtk_window_activate_focus(GTK_WINDOW(box));
+    });
+    EXPECT_EQ(finalize(), 6) << "a hasty Return must not delete";
+
+    EXPECT_EQ(tvk_finalize_job_merge(top(), job.place.job_file, 0, false), 0);
+    EXPECT_EQ(take_ticket().value().merge, 1);
+    EXPECT_EQ(tvk_finalize_job(top(), job.place.job_file, 0, true), 0);
+    EXPECT_EQ(take_ticket().value().del_dst_dir, 1);
+}
+
+TEST_F(Request, AsksAboutTheTraceLogAndTheTexts) {
+    job.definition.trace_log = {.on = true, .path = root / "index"};
+    job.definition.text_files = {.on = true, .path = root / "texts"};
+    job.save();
+    fill(root / "index", "book.idx");
+    answer("TvkAsk", "Trace log file " + root / "index/book.idx exist.", "Delete");
+    EXPECT_EQ(finalize(), 0);
+    EXPECT_FALSE(fs::exists(root / "index/book.idx"));
+    take_ticket();
+
+    fill(root / "texts");
+    answer("TvkAsk", root / "texts", "Delete");
+    EXPECT_EQ(finalize(), 0);
+    EXPECT_EQ(take_ticket().value().del_dst_dir, 0) << "the question was not about the images";
+}
+
+TEST_F(Request, AJobThatSignsShowsItsSettingsAndKeepsThePasswordPrivate) {
+    std::string file = job.dir + "/jsign-pdf";
+    write_file(file, "version=0\ngroup JSignPDF {\n int jsign_pdf_active 1\n}\n");
+    answer("TvkDialog", "Signer passwort", "Cancel");
+    EXPECT_EQ(finalize(), 6);
+    EXPECT_FALSE(take_ticket());
+
+    when_shown("TvkDialog", [](GtkWidget *dialog) {
+        GtkEntry *password = GTK_ENTRY(widgets_of(dialog, GTK_TYPE_ENTRY).at(3));
+        EXPECT_FALSE(gtk_entry_get_visibility(password));
+        gtk_entry_set_text(password, "open sesame");
+        keep_screenshot(dialog, "finalize-signing");
+        click(dialog, "Ok");
+    });
+    EXPECT_EQ(finalize(), 0);
+    EXPECT_EQ(ktl_cfg_id_get_crypt(&ktl_cfg_open_read(file)->item, "JSignPDF.jsign_pdf_passwd", ""),
+              "open sesame");
+    EXPECT_THAT(read_file(file), testing::Not(testing::HasSubstr("sesame")));
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST_F(Request, TellsWhatIsWrongWithAJob) {
+    const std::tuple<std::function<void()>, const char *, int> cases[] = {
+        {[&] { write_file(job.out, "no folder"); }, "Error create image path /dev/shm/", 6},
+        {[&] { job.definition.image_path = "/", job.save(); }, "ERROR: Invalid path /", 9},
+        {[&] { write_file(job.dir + "/num-script", "function {"); }, "Error init name script", 6},
+        {[&] { write_file(job.place.job_file, ""); }, "Error get JOB_PATH", 6},
+        {[&] { fs::remove(job.place.job_file); }, "Error open job file", 6}};
+    for (const auto &[damage, text, result] : cases) {
+        damage();
+        answer("TvkMsg", text, "Ok");
+        EXPECT_EQ(finalize(), result) << text;
+        EXPECT_EQ(finalize_active(job.id), 0);
+    }
+}
+
+TEST_F(Request, DeletingNeedsAYes) {
+    answer("TvkYesNo", "Finalize and delete job? Y/N", "No");
+    EXPECT_EQ(tvk_finalize_delete_job(top(), job.place.job_file, 0), 6);
+    answer("TvkYesNo", "Delete job? Y/N", "No");
+    EXPECT_EQ(tvk_delete_job(top(), job.place.job_file), 1);
+    EXPECT_FALSE(take_ticket());
+    answer("TvkYesNo", "Delete job? Y/N", "Yes");
+    EXPECT_EQ(tvk_delete_job(top(), job.place.job_file), 0);
+    EXPECT_EQ(take_ticket().value().delete_job, FINALIZE_ONLY_DELETE);
+    global_prop.no_ask = 1;
+    EXPECT_EQ(tvk_finalize_delete_job(top(), job.place.job_file, 0), 0);
+    EXPECT_EQ(take_ticket().value().delete_job, FINALIZE_THEN_DELETE);
+}
+
+TEST_F(Request, AJobIsNotDeletedWithoutOutputOrWhileItIsOpen) {
+    job.use_formats({});
+    answer("TvkYesNo", "Finalize and delete job? Y/N", "Yes");
+    answer("TvkMsg", "No output format is switched on", "Ok");
+    EXPECT_EQ(tvk_finalize_delete_job(top(), job.place.job_file, 0), 9);
+    {
+        std::unique_ptr<tvk_lock_t> other_program = img_list_lock(job.place.capture_path);
+        answer("TvkMsg", "open in another program", "Ok");
+        EXPECT_EQ(tvk_delete_job2(top(), job.place.job_file), 6);
+    }
+    EXPECT_FALSE(take_ticket());
+    EXPECT_EQ(tvk_delete_job2(top(), job.place.job_file), 0);
+}
+
+TEST_F(Request, WithoutTheRightNothingIsQueued) {
+    modes_enable_user_management(true);
+    modes_init();
+    modes_set_enable_modes(true);
+    modes_set_mode(0);
+    global_prop.no_ask = 1;
+    answer("TvkMsg", "Finalize and Delete job is disabled", "Ok");
+    EXPECT_EQ(tvk_finalize_delete_job(top(), job.place.job_file, 0), 1);
+    EXPECT_EQ(finalize_active(job.id), 0);
+    modes_enable_user_management(false);
+    modes_deinit();
+}
+
+} // namespace

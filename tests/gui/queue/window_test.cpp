@@ -1,0 +1,241 @@
+#include "queue_test.h"
+
+#include "finalize/exec.h"
+#include "gui/queue/finalize_window.h"
+#include "gui/queue/queue_list.h"
+#include "gui/queue/request.h"
+#include "gui/queue/tvk_finalize.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "test-support/run_tool.h"
+
+#include <filesystem>
+#include <thread>
+
+namespace {
+
+using namespace ktl::test;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+struct QueueWindow : queue_test {
+    const std::string path = std::getenv("PATH");
+    GtkWidget *window = nullptr;
+
+    // These three only note how they were called. No test may reach the real ones.
+    void SetUp() override {
+        ::setenv("PATH", (env.home.path() + ':' + path).c_str(), 1);
+        for (const char *name : {"systemctl", "shutdown", "xdg-open"}) {
+            write_file(env.home / name, "#!/bin/sh\nprintf '<%s>' \"$@\" >$0.tmp && mv $0.tmp $0.called\n");
+            fs::permissions(env.home / name, fs::perms::owner_all);
+            ASSERT_EQ(run_tool({env.home / name}).status, 0);
+            fs::remove(env.home / name + ".called");
+        }
+        window = gtk_widget_get_toplevel(finalize_init());
+        settle();
+    }
+    ~QueueWindow() override { ::setenv("PATH", path.c_str(), 1); }
+
+    GtkTreeView *list() const { return GTK_TREE_VIEW(find(window, "finalize-list")); }
+    std::string cell(int line, int column) const {
+        GtkTreeIter iter;
+        gchar *text = nullptr;
+        if (gtk_tree_model_iter_nth_child(gtk_tree_view_get_model(list()), &iter, nullptr, line))
+            gtk_tree_model_get(gtk_tree_view_get_model(list()), &iter, column, &text, -1);
+        return cstr(std::unique_ptr<gchar, decltype(&g_free)>(text, g_free).get()).str();
+    }
+    bool until(int line, const std::string &text, int column = COL_STATUS_STR) const {
+        return wait_until([&] { return cell(line, column) == text; });
+    }
+    void select(int line) const {
+        GtkTreePath *place = gtk_tree_path_new_from_indices(line, -1);
+        gtk_tree_view_set_cursor(list(), place, nullptr, FALSE);
+        gtk_tree_path_free(place);
+    }
+    std::string offered() const {
+        std::string names;
+        for (const char *name :
+             {"Pause job", "Start job", "Abort job", "Remove job", "Clear list", "Show log", "Open"})
+            if (gtk_widget_is_sensitive(find(window, name)))
+                names += name[0] == 'S' ? std::string(name, 2) : std::string(name, 1);
+        return names;
+    }
+    std::string call_of(const std::string &program) const {
+        std::string note = env.home / program + ".called";
+        return wait_until([&] { return fs::exists(note); }) ? read_file(note) : "never called";
+    }
+    // It stays at its second page until the file "go" exists.
+    void submit_slow(scanned_job &slow) {
+        write_file(root / "batch",
+                   "test $7 != 0000/0001 || until test -e " + root / "go" + "; do sleep 0.01; done");
+        slow.definition.finalize_batch = root / "batch";
+        slow.save();
+        ASSERT_EQ(tvk_finalize_job(window, slow.place.job_file, 0, false), 0);
+    }
+};
+
+TEST_F(QueueWindow, ShowsProgressAndErrorsAndOffersWhatApplies) {
+    scanned_job damaged(root / "b", 2), waiting(root / "c", 2), odd(root / "d; $x", 1);
+    fs::remove(damaged.image_of(2));
+    EXPECT_EQ(offered(), "C");
+    keep_screenshot(window, "finalize-empty");
+    odd.submit(); // as another program would
+    ASSERT_TRUE(until(0, "Ready"));
+    ASSERT_EQ(tvk_finalize_job(window, damaged.place.job_file, 0, false), 0);
+    submit_slow(job);
+    ASSERT_EQ(tvk_finalize_job(window, waiting.place.job_file, 0, false), 0);
+    ASSERT_TRUE(until(2, "2/3", COL_IMAGE_TOTAL));
+    EXPECT_EQ(cell(2, COL_ACTION_STR), "Execute job");
+    EXPECT_THAT(visible_texts(window), HasSubstr(damaged.id + ": ERROR: Execute external programm"));
+    for (int line = 0; const char *actions : {"RCShO", "RCSh", "PAC", "StARCSh"}) {
+        select(line++);
+        EXPECT_EQ(offered(), actions) << line;
+    }
+    keep_screenshot(window, "finalize-busy");
+
+    select(0);
+    real_click(find(window, "Open"));
+    EXPECT_EQ(call_of("xdg-open"), '<' + odd.destination + '>');
+    fs::remove_all(odd.destination);
+    answer("TvkMsg", "ERROR: path does not exist.", "Ok");
+    click(window, "Open");
+
+    select(3);
+    click(window, "Abort job");
+    select(2);
+    click(window, "Pause job");
+    write_file(root / "go", "");
+    ASSERT_TRUE(until(2, "Pause"));
+    EXPECT_EQ(offered(), "StACSh");
+    click(window, "Start job");
+    ASSERT_TRUE(until(2, "Ready"));
+    EXPECT_EQ(cell(2, COL_IMAGE_PATH), job.destination);
+    EXPECT_EQ(names_in(job.destination).size(), 4u);
+
+    bool shown = false;
+    when_shown("TvkShowFile", [&](GtkWidget *) { shown = true; });
+    select(1);
+    click(window, "Show log");
+    ASSERT_TRUE(wait_until([&] { return shown; }));
+    ASSERT_TRUE(wait_until([&] { return click(window, "Clear list"), cell(0, COL_JOBID).empty(); }));
+    EXPECT_THAT(visible_texts(window), testing::Not(HasSubstr("ERROR")));
+}
+
+TEST_F(QueueWindow, ThePopupMenuActsOnTheJobUnderThePointer) {
+    tvk_finalize_set_start_auto(finalize_init(), false);
+    ASSERT_EQ(tvk_finalize_job(window, job.place.job_file, 0, false), 0);
+    settle();
+    std::vector<std::string> words = pointer_to(GTK_WIDGET(list()), 100, 42);
+    words.insert(words.end(), {"click", "3"});
+    xdotool(words);
+    ASSERT_TRUE(wait_until([] { return gtk_grab_get_current() && GTK_IS_MENU(gtk_grab_get_current()); }));
+    GtkWidget *menu = gtk_grab_get_current();
+    EXPECT_FALSE(gtk_widget_is_sensitive(find(menu, "Pause")));
+    EXPECT_EQ(cell(0, COL_STATUS_STR), "Wait");
+    gtk_menu_shell_activate_item(GTK_MENU_SHELL(menu), find(menu, "Start"), TRUE);
+    EXPECT_TRUE(until(0, "Ready"));
+}
+
+TEST_F(QueueWindow, ThePropertiesSwitchTheAutomaticStartOff) {
+    auto edit = [&](bool expected, std::vector<const char *> buttons) {
+        when_shown("TvkFinalizeProp", [=](GtkWidget *dialog) {
+            keep_screenshot(dialog, "finalize-properties");
+            GtkWidget *check = widgets_of(dialog, GTK_TYPE_CHECK_BUTTON).at(0);
+            EXPECT_EQ(bool(gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(check))), expected);
+            gtk_button_clicked(GTK_BUTTON(check));
+            for (const char *button : buttons)
+                click(dialog, button);
+        });
+        ktl_script_signal_send("signal-finalize-properties");
+    };
+    edit(true, {"Cancel"});
+    edit(true, {"Default", "Ok"});
+    edit(true, {"Ok"});
+    gtk_widget_destroy(window);
+    window = gtk_widget_get_toplevel(finalize_init());
+    ASSERT_EQ(tvk_finalize_job(window, job.place.job_file, 0, false), 0);
+    EXPECT_EQ(cell(0, COL_STATUS_STR), "Wait");
+    edit(false, {"Cancel"});
+    ktl_script_signal_send("signal-finalize-start");
+    EXPECT_TRUE(until(0, "Ready"));
+}
+
+TEST_F(QueueWindow, HibernatesAfterTheLastJobOnly) {
+    scanned_job last(root / "b", 2);
+    ktl_script_signal_send("signal-finalize-hibernation-after-finalize", "1");
+    ASSERT_EQ(tvk_finalize_job(window, job.place.job_file, 0, false), 0);
+    submit_slow(last);
+    ASSERT_TRUE(until(1, "2/2", COL_IMAGE_TOTAL));
+    EXPECT_FALSE(fs::exists(env.home / "systemctl.called"));
+    write_file(root / "go", "");
+    EXPECT_EQ(call_of("systemctl"), "<hibernate>");
+}
+
+TEST_F(QueueWindow, PowersOffUnlessSomebodyTouchesTheQueue) {
+    std::string exit_message;
+    ktl_script_signal_add(window, "signal-ktl-exit", [&](cstr msg) { exit_message = msg.str(); });
+    auto expect_box = [](const char *text, const std::function<void()> &cause) {
+        bool seen = false;
+        when_shown("TvkEdit", [&](GtkWidget *box) {
+            EXPECT_THAT(visible_texts(box), HasSubstr(text));
+            click(box, "Ok");
+            seen = true;
+        });
+        cause();
+        ASSERT_TRUE(wait_until([&] { return seen; }));
+    };
+    auto arm = [] { ktl_script_signal_send("signal-finalize-shutdown-after-finalize", "1"); };
+
+    expect_box("Please close all applications.", arm);
+    submit_slow(job);
+    select(0);
+    expect_box("Shutdown after finalize was deactivated.", [&] { click(window, "Abort job"); });
+    ASSERT_TRUE(wait_until([&] { return !finalize_active(job.id); }));
+    settle();
+    EXPECT_EQ(exit_message, "");
+
+    expect_box("Please close all applications.", arm);
+    ASSERT_EQ(tvk_delete_job2(window, job.place.job_file), 0);
+    EXPECT_EQ(call_of("shutdown"), "<-h><now>");
+    EXPECT_EQ(exit_message, "quick");
+    EXPECT_EQ(cell(0, COL_STATUS_STR), "Deleted");
+}
+
+TEST_F(QueueWindow, ClosingAsksAndLeavesTheJobToTheNextStart) {
+    submit_slow(job);
+    ASSERT_TRUE(until(0, "2/3", COL_IMAGE_TOTAL));
+    answer("TvkYesNo", "Exit Y/N ?", "No");
+    close_window(window);
+    ASSERT_TRUE(finalize_get_widget());
+    answer("TvkYesNo", "Exit Y/N ?", "Yes");
+    close_window(window);
+    ASSERT_FALSE(finalize_get_widget());
+
+    write_file(root / "go", "");
+    window = gtk_widget_get_toplevel(finalize_init());
+    EXPECT_TRUE(until(0, "Ready"));
+    EXPECT_THAT(read_file(job.in_capture("log/exec.log")), HasSubstr("RECOVERY finalize_exec_move"));
+}
+
+TEST_F(QueueWindow, TheProgramOfItsOwnWorksOffTheTickets) {
+    gtk_widget_destroy(window);
+    job.submit();
+    EXPECT_EQ(run_tool({"finalize", "-unknown"}).status, 0);
+    EXPECT_TRUE(finalize_marker_exists(job.id, finalize_marker::ticket));
+
+    // As after a crash, about which nobody must be asked.
+    write_file(ktl_env_get(nullptr, "FINALIZE_LOG_FILE"), std::string(100, '.'));
+    ktl::stop_flag stop;
+    std::string output;
+    std::jthread program([&] {
+        ktl::run_child(
+            {KTL_BIN_DIR "/finalize", "-list", "any", "-shutdown"},
+            [&](std::string_view bytes, ktl::child_stream) { output += bytes; }, &stop);
+    });
+    EXPECT_EQ(call_of("systemctl"), "<hibernate>");
+    stop.set();
+    program.join();
+    EXPECT_EQ(finalize_get_status(job.id), FINALIZE_READY);
+    EXPECT_EQ(output, "");
+}
+
+} // namespace
