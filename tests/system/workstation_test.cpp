@@ -1,0 +1,106 @@
+// The main program as a whole, driven by signal files.
+#include "test-gui/screen.h"
+#include "test-images/images.h"
+#include "test-support/run_tool.h"
+#include "test-support/skv_srv.h"
+
+#include <filesystem>
+#include <future>
+#include <gmock/gmock.h>
+
+using namespace ktl::test;
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Workstation : public testing::Test {
+protected:
+    Workstation() {
+        start_screen();
+        for (const char *name : {"image.jpg", "preview.jpg"})
+            write_jpeg(scanner.folder() / name, {.width = 300, .height = 420});
+        EXPECT_TRUE(
+            run_tool({"ktl", "-home", data, "-print-err-msg"}).says("1037")); // and there is no new user
+    }
+
+    std::string new_job() const {
+        return "signal-ktl-scanner-select ScannerAddress=" + scanner.host()
+               + "\nsignal-ktl-job-create-with-template template=book&debug=1\n"
+                 "signal-script-settings-set fileformat:jpeg\n";
+    }
+
+    std::vector<std::string> command(const std::string &signals, std::vector<std::string> words) const {
+        write_file(home / "signals", signals);
+        words.insert(words.begin(),
+                     {KTL_BIN_DIR "/ktl", "-home", data, "-no-ask", "-signal-test-file", home / "signals"});
+        return words;
+    }
+
+    // Runs the program until `done`, then kills it. False when it ended by itself, or that never came.
+    bool kill_when(const std::vector<std::string> &words, const std::function<bool()> &done) {
+        ktl::stop_flag stop;
+        auto run = std::async(std::launch::async, [&] { return ktl::run_child(words, {}, &stop); });
+        for (int turn = 0; turn < 4000 && !done() && run.wait_for(30ms) != std::future_status::ready;
+             turn++) {
+        }
+        stop.set();
+        const bool killed = run.get().stopped;
+        for (const std::string &log : files(home.path(), "scan.log"))
+            fs::remove(log); // or the next start asks whether to save it
+        return killed && done();
+    }
+
+    static std::vector<std::string> files(const std::string &folder, const std::string &end) {
+        std::vector<std::string> found;
+        std::error_code changing;
+        for (fs::recursive_directory_iterator at(folder, changing), last; at != last; at.increment(changing))
+            if (at->path().string().ends_with(end))
+                found.push_back(at->path());
+        return found;
+    }
+
+    bool is_finalized() const { return !files(data + "/finalize", ".finalize-ready").empty(); }
+
+    temp_home home;
+    const std::string data = home / "data", book = data + "/images/book/book";
+    skv_srv scanner;
+};
+
+TEST_F(Workstation, ScansABookAndTheNextStartFinalizesIt) {
+    const tool_result scanned = run_tool(command(new_job() + R"(
+signal-ktl-single-scan
+signal-ktl-single-scan
+signal-img-mng-move-pos1
+signal-img-mng-zomm-plus
+signal-ktl-insert-scan
+signal-img-mng-replace-with-placeholder
+signal-ktl-scan-into-first-placeholder
+signal-ktl-replace-scan
+signal-ktl-finalize
+signal-exit
+)",
+                                                 {"-no-finalize"}));
+    ASSERT_EQ(scanned.status, 0) << scanned.output;
+    EXPECT_FALSE(scanned.says("Gtk-") || scanned.says("GLib-") || scanned.says("ERROR")) << scanned.output;
+
+    ASSERT_TRUE(kill_when(command("", {}), [&] { return is_finalized(); }));
+    EXPECT_EQ(files(book, ".jpg").size(), 3u);
+    EXPECT_EQ(read_file(book + "/book-0003.jpg"), read_file(scanner.folder() / "image.jpg"));
+    EXPECT_THAT(run_tool({"/usr/bin/pdfinfo", book + "/book-multi-page.pdf"}).output,
+                testing::ContainsRegex("Pages: +3\n"));
+}
+
+TEST_F(Workstation, KilledInABatchItKeepsThePagesThatItHad) {
+    // The third scan begins when the second page is in the job.
+    auto scans = [&] {
+        return std::ranges::count_if(
+            scanner.lines(), [](const std::string &line) { return line.find("skvscan entry") != line.npos; });
+    };
+    ASSERT_TRUE(kill_when(command(new_job() + "signal-ktl-batch-scan\n", {}), [&] { return scans() >= 3; }));
+    ASSERT_TRUE(kill_when(command("signal-ktl-job-load-last\nsignal-ktl-finalize\n", {}),
+                          [&] { return is_finalized(); }));
+    EXPECT_GE(files(book, ".jpg").size(), 2u);
+}
+
+} // namespace
