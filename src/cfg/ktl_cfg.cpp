@@ -35,7 +35,7 @@ std::shared_ptr<ktl_cfg_t> open_existing(cstr file, int mode) {
     cfg->cfg->lex = tvk_lex_new(&ktl_cfg_keywords(), LEX_ESCAPES | LEX_SKIP_LF | LEX_LINE_MARKERS);
     cfg->cfg->read = [cfg = cfg.get()](std::FILE *, tvk_lex_t &lex) { return ktl_cfg_read_func(lex, *cfg); };
     cfg->cfg->write = [cfg = cfg.get()](std::FILE *stream) { return write_file(stream, *cfg); };
-    if (tvk_access(file, F_OK) != 0) {
+    if (!tvk_exists(file)) {
         LogPrint(1, "ktl_cfg_new: ERROR(3) file exist >%s<\n", file.c_str());
         return cfg;
     }
@@ -78,7 +78,7 @@ std::shared_ptr<ktl_cfg_t> ktl_cfg_open(cstr file, int mode) {
         LogPrint(1, "ktl_cfg_open: ERROR nil\n");
         return nullptr;
     }
-    if (tvk_access(file, F_OK) != 0)
+    if (!tvk_exists(file))
         missing = "file does not exist";
     else if (tvk_access(file, R_OK) != 0)
         missing = "no read access";

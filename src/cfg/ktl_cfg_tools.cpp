@@ -119,7 +119,7 @@ int ktl_cfg_copy_var_list(ktl_cfg_t *src, ktl_cfg_t *dst, cstr group, std::initi
 
 std::optional<std::string> ktl_cfg_get_str_from_file(cstr dir, cstr file, cstr id, cstr otherwise) {
     std::string path = dir.none() ? file.str() : gen_path({dir, file});
-    if (tvk_access(path, F_OK) != 0)
+    if (!tvk_exists(path))
         return otherwise.optional();
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(path);
     if (!cfg || cfg->error) {

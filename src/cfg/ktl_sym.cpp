@@ -31,7 +31,7 @@ constexpr std::pair<lingo_text, int> error_texts[] = {
 };
 
 bool is_missing(cstr file) {
-    return tvk_access(file, F_OK) != 0 && errno == ENOENT;
+    return !tvk_exists(file) && errno == ENOENT;
 }
 
 } // namespace

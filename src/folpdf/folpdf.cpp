@@ -326,7 +326,7 @@ int folpdf_add_meta_item(folpdf_t *p, cstr item, cstr value, int type, int flags
 
 void folpdf_set_xmp_file(folpdf_t *p, cstr file) {
     ktl::check_handle(p, __func__);
-    p->xmp_file = !file.empty() && tvk_access(file, F_OK) == 0 ? file.str() : "";
+    p->xmp_file = !file.empty() && tvk_exists(file) ? file.str() : "";
 }
 
 int folpdf_has_xmp_file(const folpdf_t *p) {

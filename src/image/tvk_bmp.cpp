@@ -17,6 +17,8 @@ namespace {
 
 constexpr std::uint16_t bmp_magic = 0x4D42; // "BM"
 constexpr std::uint32_t max_colours = 256;
+// The oldest info header: sizes of 16 bits, no compression, and colours of three bytes.
+constexpr std::uint32_t core_header_size = 12;
 
 // What a short file does not hold stays zero.
 void load(std::FILE *file, off_t offset, void *data, std::size_t size) {
@@ -40,8 +42,9 @@ void load_colour_table(tvk_bmp_file_t &bmp) {
     if (info.biClrUsed || full_table) {
         info.biClrUsed = info.biClrUsed ? std::min(info.biClrUsed, max_colours) : colours_of_depth(bits);
         bmp.coltab.resize(max_colours);
-        load(bmp.fp, colour_table_offset(bmp), bmp.coltab.data(),
-             info.biClrUsed * sizeof(tvk_bmp_rgb_quad_t));
+        const std::size_t entry_size = info.biSize == core_header_size ? 3 : sizeof(tvk_bmp_rgb_quad_t);
+        for (std::uint32_t i = 0; i < info.biClrUsed; ++i)
+            load(bmp.fp, colour_table_offset(bmp) + i * entry_size, &bmp.coltab[i], entry_size);
     } else if (bits <= 8) {
         info.biClrUsed = colours_of_depth(bits);
         bmp.coltab.resize(max_colours);
@@ -56,6 +59,15 @@ void load_colour_table(tvk_bmp_file_t &bmp) {
 void load_headers(tvk_bmp_file_t &bmp) {
     load(bmp.fp, 0, &bmp.bmfh, sizeof bmp.bmfh);
     load(bmp.fp, sizeof bmp.bmfh, &bmp.bmih, sizeof bmp.bmih);
+    if (bmp.bmih.biSize == core_header_size) {
+        std::uint16_t fields[4] = {};
+        load(bmp.fp, sizeof bmp.bmfh + sizeof bmp.bmih.biSize, fields, sizeof fields);
+        bmp.bmih = {.biSize = core_header_size,
+                    .biWidth = fields[0],
+                    .biHeight = fields[1],
+                    .biPlanes = fields[2],
+                    .biBitCount = fields[3]};
+    }
     load_colour_table(bmp);
     bmp.heightorg = bmp.bmih.biHeight;
     if (bmp.heightorg < 0)
@@ -123,6 +135,8 @@ int tvk_bmp_write_line(tvk_bmp_file_t &bmp, const void *buffer, int line) {
 }
 
 int tvk_bmp_write_header(tvk_bmp_file_t &bmp) {
+    if (bmp.bmih.biSize == core_header_size)
+        return 0; // the longer header would reach into the colours or the pixels
     tvk_bmp_info_header_t info = bmp.bmih;
     if (bmp.heightorg < 0)
         info.biHeight = -info.biHeight;

@@ -4,6 +4,7 @@
 #include "base/core/format.h"
 #include "base/process/child.h"
 #include "base/text/tvk_text.h"
+#include "image/tvk_img_check.h"
 #include "trace.h"
 
 #include <algorithm>
@@ -63,10 +64,14 @@ void add_fills(arguments &args, const settings_t &settings) {
     }
 }
 
+bool crops(const settings_t &settings) {
+    return std::max({settings.set_image_x, settings.set_image_y, settings.set_image_w, settings.set_image_h})
+           > 0;
+}
+
 void add_corrections(arguments &args, const settings_t &settings) {
     add_fills(args, settings);
-    if (std::max({settings.set_image_x, settings.set_image_y, settings.set_image_w, settings.set_image_h})
-        > 0)
+    if (crops(settings))
         args.insert(args.end(),
                     {"-crop", ktl::format("%ldx%ld+%ld+%ld", settings.set_image_w, settings.set_image_h,
                                           settings.set_image_x, settings.set_image_y)});
@@ -90,6 +95,18 @@ bool fill_colors_valid(const settings_t &settings) {
     auto allowed = [](char c) { return ktl::is_letter(c) || ktl::is_digit(c) || std::strchr("#(),.% ", c); };
     return std::all_of(settings.fill.begin(), settings.fill.begin() + std::ptrdiff_t(settings.set_fill_cnt),
                        [&](const fill_t &fill) { return std::ranges::all_of(fill.color, allowed); });
+}
+
+// Of a rectangle beside the page the image program makes a single pixel, and calls that a success.
+bool crop_misses(const settings_t &settings, const std::string &image) {
+    int width, height;
+    if (!crops(settings) || !tvk_img_check_get_wh(image, width, height))
+        return false;
+    auto misses = [](std::int64_t start, std::int64_t length, int limit) {
+        return start >= limit || (start < 0 && length > 0 && start + length <= 0);
+    };
+    return misses(settings.set_image_x, settings.set_image_w, width)
+           || misses(settings.set_image_y, settings.set_image_h, height);
 }
 
 void write_log(const std::string &folder, const std::string &messages) {
@@ -133,10 +150,12 @@ bool image_prepare(http_reply &reply, const service_state &wish, const std::stri
     arguments args{wish.image_magick_exe, file_argument(input)};
     if (preview)
         args.insert(args.end(), {"-resize", "1920x1080^>"});
-    else if (fill_colors_valid(wish.settings))
-        add_corrections(args, wish.settings);
-    else
+    else if (!fill_colors_valid(wish.settings))
         return program_failed(reply, output, "invalid fill_color\n", "not started");
+    else if (crop_misses(wish.settings, input))
+        return program_failed(reply, output, "crop area outside the image\n", "not started");
+    else
+        add_corrections(args, wish.settings);
     if (wish.image_extension == ".bmp")
         args.insert(args.end(), {"-define", "bmp:format=bmp3", "-compress", "None"});
     else if (wish.image_extension == ".tif")

@@ -63,6 +63,23 @@ TEST(Bmp, ReadsEveryDepthFromTheTop) {
     expect_page(dir / "bmp", wide);
 }
 
+TEST(Bmp, ReadsTheOldestKindOfHeader) {
+    temp_dir dir;
+    for (int bits : {1, 8, 24}) {
+        sample_image image{.bits = bits, .palette = bits <= 8};
+        write_bmp(dir / "bmp", image);
+        const std::string usual = read_file(dir / "bmp");
+        const int colours = bits <= 8 ? 1 << bits : 0;
+        std::string old = patched(usual.substr(0, 18), 14, 12) + usual.substr(at_width, 2)
+                          + usual.substr(at_height, 2) + usual.substr(at_height + 4, 4);
+        for (int i = 0; i < colours; i++)
+            old += usual.substr(54 + 4 * i, 3);
+        write_file(dir / "bmp", patched(old, at_pixels, old.size()) + usual.substr(54 + 4 * colours));
+        EXPECT_EQ(tvk_bmp_write_header(*tvk_bmp_open_file(dir / "bmp", BMP_READ_WRITE)), 0);
+        expect_page(dir / "bmp", image);
+    }
+}
+
 TEST(Bmp, RewritesHeadersWithoutTouchingThePage) {
     temp_dir dir;
     for (int bits : {1, 8, 24})

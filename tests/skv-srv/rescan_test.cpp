@@ -209,6 +209,20 @@ TEST_F(SkvSrvRescan, ReportsWhyThereIsNoImage) {
     EXPECT_EQ(srv.get("/cgi/image?1").body, "Status: ERROR 19999: image_prepare magick (3) failed\r\n");
 }
 
+TEST_F(SkvSrvRescan, ACropBesideThePageIsNoPage) {
+    skv_srv srv;
+    const std::string captured = jobs / "page.tif";
+    convert({page, captured});
+    srv.get(options() + "&imageFront=" + captured);
+    auto crop = [&](const std::string &corner) { srv.get("/cgi/set?1+image_w:50+image_h:50+" + corner); };
+    for (const char *corner : {"image_x:400+image_y:0", "image_x:0+image_y:300", "image_x:-50+image_y:0"}) {
+        crop(corner);
+        EXPECT_TRUE(srv.get("/cgi/image?1").body.starts_with("Status: ERROR 19999")) << corner;
+    }
+    crop("image_x:390+image_y:-30");
+    EXPECT_EQ(look(fetch(srv, "/cgi/image?1"), {}), "10x20");
+}
+
 TEST(SkvSrvOptions, TakesOptionsInOrder) {
     skv_srv srv;
     constexpr const char *refused = "Status: ERROR 0: Invalid Host, only localhost allowed\r\n";

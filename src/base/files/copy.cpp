@@ -4,6 +4,7 @@
 #include "base/core/log.h"
 #include "base/files/atomic_file.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -36,7 +37,7 @@ enum : int { COPY_OK = 0, COPY_NOT_WRITTEN = 1, COPY_NOT_OPENED = -1 };
 
 // Has `write` fill a new file in place of `path`, or its end. When that fails the old contents stay.
 int write_file(cstr path, int flags, const std::function<bool(int fd)> &write) {
-    if (flags & COPY_APPEND && tvk_access(path, F_OK) == 0) {
+    if (flags & COPY_APPEND && tvk_exists(path)) {
         ktl::unique_fd fd(tvk_open(path, O_WRONLY | O_APPEND));
         if (!fd)
             return COPY_NOT_OPENED;
@@ -47,11 +48,12 @@ int write_file(cstr path, int flags, const std::function<bool(int fd)> &write) {
         return ::close(fd.release()) == 0 && written ? COPY_OK : COPY_NOT_WRITTEN;
     }
     bool shared = flags & COPY_SHARED;
-    atomic_file file(path, shared ? 0664 : 0600, true);
+    atomic_file file(path, shared ? 0664 : ktl::own_file_mode(), true);
     if (!file.stream())
         return COPY_NOT_OPENED;
-    bool written = (shared || ::fchmod(file.fd(), 0600) == 0) && write(file.fd());
-    return written && !file.commit(!(flags & COPY_LAZY)) ? COPY_OK : COPY_NOT_WRITTEN;
+    if (!shared) // refused by shares and sticks, whose mount sets all permissions
+        ::fchmod(file.fd(), ktl::own_file_mode());
+    return write(file.fd()) && !file.commit(!(flags & COPY_LAZY)) ? COPY_OK : COPY_NOT_WRITTEN;
 }
 
 // 0, or the errno of what failed.
@@ -89,7 +91,7 @@ int tvk_copy_file(cstr src, cstr dst, int flags) {
         LogPrint(1, "tvk_copy_file: ERROR null ptr %p:%p\n", address(src), address(dst));
         return COPY_NOT_OPENED;
     }
-    if (flags & COPY_KEEP_EXISTING && tvk_access(dst, F_OK) == 0)
+    if (flags & COPY_KEEP_EXISTING && tvk_exists(dst))
         return COPY_OK;
     ktl::unique_fd in(tvk_open(src, O_RDONLY));
     if (!in) {

@@ -9,7 +9,7 @@
 enum : int {
     COPY_APPEND = 1,
     COPY_KEEP_EXISTING = 2,
-    COPY_SHARED = 4, // for all accounts: 0664 less the umask, where other copies are for their owner only
+    COPY_SHARED = 4, // for all accounts: 0664 less the umask, where other copies get own_file_mode()
     COPY_LAZY = 8    // the system writes it to disk in its own time, so a power cut soon after may lose it
 };
 

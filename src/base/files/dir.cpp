@@ -32,21 +32,10 @@ int check_network_path(std::string_view path) {
     return 0;
 }
 
-// Takes the next name off the path; empty at its end.
-std::string_view next_name(std::string_view &path) {
-    std::string_view name;
-    do {
-        path.remove_prefix(std::min(path.find_first_not_of(ktl::path_separators), path.size()));
-        name = path.substr(0, path.find_first_of(ktl::path_separators));
-        path.remove_prefix(name.size());
-    } while (name == ".");
-    return name;
-}
-
 // Makes one folder below `parent`, which is there; no parent is the place where the path starts.
 int make_level(const std::string &parent, const std::string &level) {
     LogPrint(1, "cre_dir dir buf >%s< check existence\n", level.c_str());
-    if (tvk_access(level, F_OK) == 0) {
+    if (tvk_exists(level)) {
         if (tvk_access(level, W_OK) != 0)
             LogPrint(1, "cre_dir dir     ->%s<- INFO 10 no write access\n", level.c_str());
         if (tvk_access(level, R_OK) != 0)
@@ -101,10 +90,12 @@ int cre_dir(cstr base, cstr path) {
         rest.remove_prefix(start);
     }
 
-    for (std::string_view name = next_name(rest); !name.empty(); name = next_name(rest)) {
-        if (!level.empty() && !ktl::is_path_separator(level.back()))
-            level += '/';
-        level += name;
+    rest = rest.substr(0, rest.find_last_not_of(ktl::path_separators) + 1); // npos + 1 is 0
+    while (!rest.empty()) {
+        // Only "/" divides: the caller hands this path to the system, where a backslash is part of a name.
+        std::string_view step = rest.substr(0, rest.find('/', rest.find_first_not_of('/')));
+        level += step;
+        rest.remove_prefix(step.size());
         if (int error = make_level(parent, level))
             return error;
         parent = level;

@@ -53,6 +53,17 @@ int tvk_access(cstr path, int mode) {
     return ::access(path.c_str(), mode);
 }
 
+bool tvk_exists(cstr path) {
+    return tvk_access(path, F_OK) == 0;
+}
+
+bool tvk_same_file(cstr a, cstr b) {
+    struct stat first {
+    }, second{};
+    return tvk_stat(a, first) == 0 && tvk_stat(b, second) == 0 && first.st_dev == second.st_dev
+           && first.st_ino == second.st_ino;
+}
+
 int tvk_rename(cstr from, cstr to) {
     return std::rename(from.c_str(), to.c_str());
 }

@@ -18,6 +18,10 @@ int tvk_stat(cstr path, struct stat &st);
 int tvk_access(cstr path, int mode);
 [[nodiscard]] int tvk_rename(cstr from, cstr to);
 
+bool tvk_exists(cstr path);
+// Whether two paths lead to one file or folder that exists.
+bool tvk_same_file(cstr a, cstr b);
+
 // A missing file is no failure. Any other failure is logged and printed with the caller's place.
 int tvk_unlink(cstr path, std::source_location at = std::source_location::current());
 

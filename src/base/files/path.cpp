@@ -123,7 +123,7 @@ std::string tvk_path_to_dos(cstr path) {
 }
 
 int check_file_exist_read(cstr path) {
-    if (tvk_access(path, F_OK) != 0)
+    if (!tvk_exists(path))
         return 1;
     return tvk_access(path, R_OK) != 0 ? 2 : 0;
 }
@@ -136,7 +136,7 @@ std::optional<std::string> gen_check_cfg_file_name(cstr base, cstr sub, int majo
     }
     LogPrint(1, "gen_check_cfg_file_name: entry\n");
     std::string folder = base.str() + "/" + sub.c_str();
-    if (tvk_access(folder, F_OK) != 0) {
+    if (!tvk_exists(folder)) {
         LogPrint(1, "gen_check_cfg_file_name: WARNING path >%s< does not exist\n", folder.c_str());
         return std::nullopt;
     }
@@ -157,7 +157,7 @@ std::optional<std::string> gen_check_cfg_file_name(cstr base, cstr sub, int majo
         for (const std::string &prefix : prefixes) {
             std::string file = folder + "/" + version + "/" + prefix + name.c_str();
             LogPrint(1, "gen_check_cfg_file_name: (%d) %s\n", ++step, file.c_str());
-            if (tvk_access(file, F_OK) == 0) {
+            if (tvk_exists(file)) {
                 LogPrint(1, "gen_check_cfg_file_name: cfg file found >%s<\n", file.c_str());
                 return file;
             }

@@ -102,7 +102,7 @@ std::unique_ptr<tvk_lock_t> tvk_lock_file(cstr file, unsigned mode) {
 void tvk_lock_file(tvk_lock_t &lock, unsigned mode) {
     LogPrint(1, "tvk_lock_file: file >%s<\n", lock.file.c_str());
     lock.error = LOCK_ERR_NONE;
-    if (tvk_access(lock.file, F_OK) != 0) {
+    if (!tvk_exists(lock.file)) {
         LogPrint(1, "tvk_lock_file: file >%s< does not exist\n", lock.file.c_str());
         lock.error = LOCK_ERR_FILE_NO_EXIST;
         return;

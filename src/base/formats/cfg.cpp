@@ -84,7 +84,7 @@ std::unique_ptr<cfg_t> cfg_new(cstr path, int mode) {
 
 int cfg_access(const cfg_t &cfg) {
     int bits = 0;
-    if (tvk_access(cfg.cfg, F_OK) == 0)
+    if (tvk_exists(cfg.cfg))
         bits |= 1;
     if (tvk_access(cfg.cfg, W_OK) == 0)
         bits |= 2;

@@ -337,7 +337,6 @@ void lingo_global_init() {
     std::filesystem::create_directories(log_dir, ignored);
     lingo_global.log_file = gen_path({log_dir, "lingo.log"});
     LogOpen(lingo_global.log_file, LOG_OPEN_NEW, "TVK Language editor");
-    lingo_global.doc_dir = gen_path({lingo_get_home(), "doc"});
 }
 
 std::unique_ptr<lingo_source_t> lingo_read_file(cstr path) {

@@ -7,12 +7,12 @@
 #include "base/files/atomic_file.h"
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 
 #include <cerrno>
 #include <climits>
 #include <ctime>
 #include <fcntl.h>
-#include <filesystem>
 
 using namespace ktl::list_file;
 
@@ -26,14 +26,9 @@ bool both_named(cstr from, cstr to, const char *operation) {
     return !from.empty() && !to.empty();
 }
 
-bool is_same_list(cstr from, cstr to) {
-    std::error_code ignored;
-    return std::filesystem::equivalent(from.c_str(), to.c_str(), ignored);
-}
-
 // A list can do without one.
 bool lost_trace(const file_list_t &list) {
-    return tvk_access(list.trace, F_OK) != 0 && errno == ENOENT;
+    return !tvk_exists(list.trace) && errno == ENOENT;
 }
 
 // A log at the target would be taken for that of the list which comes to lie there. Its own list may still be
@@ -61,12 +56,12 @@ std::unique_ptr<file_list_t> file_list_create(cstr name, int head_data_size, int
     list->head.entry_start += head_data_size;
     list->head.data_size = data_size;
     file_list_unlink(name);
-    if (!ktl::unique_fd(tvk_open(list->trace, O_RDWR | O_CREAT | O_TRUNC, 0600))) {
+    if (!ktl::unique_fd(tvk_open(list->trace, O_RDWR | O_CREAT | O_TRUNC, ktl::own_file_mode()))) {
         LogPrint(1, "file_list_create: ERROR: create file list trace file\n");
         return nullptr;
     }
     // Whoever finds the list, also after a kill, finds it with a head and a trace.
-    atomic_file file(name, 0600);
+    atomic_file file(name, ktl::own_file_mode());
     bool created =
         file.stream() && std::fwrite(&list->head, sizeof list->head, 1, file.stream()) == 1 && !file.commit();
     if (created) {
@@ -98,7 +93,7 @@ std::unique_ptr<file_list_t> file_list_open(cstr name) {
 int file_list_copy(cstr from, cstr to) {
     if (!both_named(from, to, __func__))
         return 1;
-    if (is_same_list(from, to))
+    if (tvk_same_file(from, to))
         return 0;
     file_list_t source(from), target(to);
     settle_target(target);
@@ -120,7 +115,7 @@ int file_list_copy(cstr from, cstr to) {
 int file_list_rename(cstr from, cstr to) {
     if (!both_named(from, to, __func__))
         return 1;
-    if (is_same_list(from, to))
+    if (tvk_same_file(from, to))
         return 0;
     file_list_t source(from), target(to);
     settle_target(target);

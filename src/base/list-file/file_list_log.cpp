@@ -8,6 +8,7 @@
 #include "base/files/atomic_file.h"
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 #include "base/text/tvk_text.h"
 
 #include <algorithm>
@@ -70,7 +71,7 @@ std::string records_to_end(const std::vector<tvk_log_entry_t> &records) {
 }
 
 bool write_log(cstr path, const std::string &records) {
-    ktl::unique_fd fd(tvk_open(path, O_RDWR | O_CREAT | O_TRUNC, 0600));
+    ktl::unique_fd fd(tvk_open(path, O_RDWR | O_CREAT | O_TRUNC, ktl::own_file_mode()));
     if (!fd || !ktl::write_all(fd.get(), start_record() + records) || ::fdatasync(fd.get()) != 0)
         return false;
     ktl::sync_folder(path);
@@ -201,7 +202,7 @@ bool commit(file_list_t &list) {
         LogPrint(1, "file_list_commit: ERROR: open %s\n", list.list.c_str());
         return false;
     }
-    if ((tvk_access(list.log, F_OK) == 0 && target.finish_commit() != leftover::none)
+    if ((tvk_exists(list.log) && target.finish_commit() != leftover::none)
         || (list.stamp && *list.stamp != read_stamp(list, target.fd()))) {
         LogPrint(1, "file_list_commit: ERROR: the list has changed since the transaction began\n");
         return false;
@@ -277,7 +278,7 @@ leftover locked_list::finish_commit() {
     std::string log = name_ + "-log";
     std::vector<tvk_log_entry_t> records = tvk_log_file_read(log);
     if (records.empty())
-        return tvk_access(log, F_OK) == 0 ? leftover::stuck : leftover::none;
+        return tvk_exists(log) ? leftover::stuck : leftover::none;
     LogPrint(1, "file_list_open: Write  log file\n");
     trace_end trace(name_ + "-trace");
     if (!trace.complete(records_to_end(records))
@@ -394,7 +395,7 @@ int tvk_file_list_re_construct(cstr trace_path, cstr list_path) {
     }
     // The old list stays in place until the new one is complete.
     locked_list old(list_path);
-    atomic_file list(list_path, 0600);
+    atomic_file list(list_path, ktl::own_file_mode());
     if (!list.stream() || (old && !ktl::copy_fd(old.fd(), list.fd()))) {
         LogPrint(1, "tvk_file_list_re_construct: ERROR open file list file %s\n", list_path.c_str());
         return 1;

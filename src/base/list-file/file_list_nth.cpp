@@ -89,7 +89,11 @@ int file_list_foreach(file_list_t &list, int n,
         }
         slot = entry->next;
     }
-    return 0;
+    if (slot == 0)
+        return 0;
+    // Links that run in a circle visit as many entries as there are, but some twice and others never.
+    LogPrint(1, "file_list_foreach: ERROR: damaged links in %s\n", list.list.c_str());
+    return -1;
 }
 
 void file_list_set_nth_func(file_list_t &list, file_list_nth_func_t func) {

@@ -85,7 +85,7 @@ int file_list_debug_links(file_list_t &list, std::FILE *stream, bool reverse) {
     opened file(list, __func__);
     if (!file)
         return 1;
-    std::fprintf(stream, "file_list_debug_links: >>\n");
+    std::fprintf(stream, "file_list_debug_list_entrys: >>\n");
     print_head(list.head, stream);
     int entries = 0;
     file_list_pos_t slot = reverse ? list.head.last : list.head.first;

@@ -194,7 +194,7 @@ std::vector<std::string> gen_argv(cstr text) {
 }
 
 int gen_argv_from_file(cstr path, std::vector<std::string> &words) {
-    if (tvk_access(path, F_OK) != 0)
+    if (!tvk_exists(path))
         return 1;
     std::optional<std::string> text = tvk_read_file_to_mem(path);
     if (!text)

@@ -42,7 +42,7 @@ public:
     // False when something did not reach the file.
     bool close() {
         if (!file_)
-            return std::fflush(stdout) == 0;
+            return std::fflush(stdout) == 0 && !std::ferror(stdout);
         bool failed = std::ferror(file_);
         failed |= std::fclose(file_) != 0;
         file_ = nullptr;

@@ -56,5 +56,9 @@ struct skv_par_check_t {
 // program that makes no sense, or the result of a session that could not be opened.
 int skv_par_check_exec(skv_par_t *set, int which, std::source_location at = std::source_location::current());
 
+// How a rule waits for its requests. A program with windows puts its own way here at its start, which may run
+// them on another thread. False when they were given up: the section ends there.
+inline bool (*skv_par_check_wait)(tvk_skv_t &session, const std::function<void()> &requests) = nullptr;
+
 // One line of a program's listing. Settings show their value in `values`, which may be null.
 std::string skv_par_check_print_entry(const skv_par_check_t &program, int pc, const skv_par_t *values);

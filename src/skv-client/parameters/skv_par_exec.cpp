@@ -13,7 +13,7 @@ public:
         : set_(set), program_(std::move(program)), skv_(set.skv), was_open_(skv_->open) {}
     ~machine() {
         if (!was_open_ && skv_->open)
-            skv_close(skv_.get());
+            wait_for([this] { skv_close(skv_.get()); });
     }
 
     int run(int which) {
@@ -125,18 +125,31 @@ private:
             skv_par_entry_remove_enums_except(&entry, now.par);
             break;
         default:
-            if (int error = skv_open(skv_.get()); !skv_->open) {
-                LogPrint(1, "skv_par_check_exec: exit open failed %s:%d\n", __FILE__, __LINE__);
-                return error;
-            }
-            if (now.instr == skv_par_instr::refresh)
-                skv_par_entry_refresh(&entry);
-            else if (now.instr == skv_par_instr::send)
-                skv_par_set_ext(skv_.get(), entry.set, now.par);
-            else
-                skv_par_entry_emit(&entry);
+            int error = 0;
+            return wait_for([&] { error = ask_scanner(now, entry); }) ? error : SKV_API_ERR_INTERUPTED;
         }
         return 0;
+    }
+
+    int ask_scanner(const skv_par_check_entry_t &now, skv_par_entry_t &entry) {
+        if (int error = skv_open(skv_.get()); !skv_->open) {
+            LogPrint(1, "skv_par_check_exec: exit open failed %s:%d\n", __FILE__, __LINE__);
+            return error;
+        }
+        if (now.instr == skv_par_instr::refresh)
+            skv_par_entry_refresh(&entry);
+        else if (now.instr == skv_par_instr::send)
+            skv_par_set_ext(skv_.get(), entry.set, now.par);
+        else
+            skv_par_entry_emit(&entry);
+        return 0;
+    }
+
+    bool wait_for(const std::function<void()> &requests) {
+        if (skv_par_check_wait)
+            return skv_par_check_wait(*skv_, requests);
+        requests();
+        return true;
     }
 
     skv_par_t &set_;

@@ -41,6 +41,17 @@ bool merge_value(skv_par_entry_t &entry, cstr value, unsigned mode, bool fix) {
     }
 }
 
+void merge_item(skv_par_entry_t &entry, cstr value, unsigned mode) {
+    const unsigned fix = mode & 3;
+    // Who locks a setting decides its value, also when it was locked before.
+    const std::uint32_t fixed = fix ? std::exchange(entry.fixed, 0) : entry.fixed;
+    const bool taken = merge_value(entry, value, mode, fix != 0);
+    if (fix)
+        entry.fixed = taken ? fixed | fix : fixed;
+    if (fix && taken && entry.typ_active != SKV_PAR_ENUM)
+        skv_par_entry_set_visible(&entry, 0);
+}
+
 std::string gen_str(const skv_par_t *set, const char *caller,
                     bool (*selected)(const skv_par_entry_t &, unsigned), unsigned mask) {
     std::string str;
@@ -107,7 +118,12 @@ int skv_par_merge_par_str_fixed(skv_par_t *set, cstr str, unsigned mode) {
     }
     set->merge_depth++;
     set->merges++;
-    unsigned fix = mode & 3;
+    struct item_t {
+        skv_par_entry_t *entry;
+        std::string value;
+        int typ; // in force when it was merged
+    };
+    std::vector<item_t> merged;
     int dirty = 0;
     std::string name, value;
     for (std::string_view cursor = str.view(); skv_par_str_get_next(cursor, name, value);) {
@@ -116,16 +132,18 @@ int skv_par_merge_par_str_fixed(skv_par_t *set, cstr str, unsigned mode) {
             LogPrint(1, "skv_par_merge_par_str: WARNING setting ->%s<- not found\n", name.c_str());
             continue;
         }
-        // Who locks a setting decides its value, also when it was locked before.
-        std::uint32_t fixed = fix ? std::exchange(entry->fixed, 0) : entry->fixed;
-        bool taken = merge_value(*entry, value, mode, fix != 0);
-        if (fix)
-            entry->fixed = taken ? fixed | fix : fixed;
-        if (fix && taken && entry->typ_active != SKV_PAR_ENUM)
-            skv_par_entry_set_visible(entry, 0);
+        merged.push_back({entry, value, entry->typ_active});
+        merge_item(*entry, value, mode);
         dirty |= entry->dirty;
     }
     if (dirty)
+        skv_par_check(set, 1);
+    // A string may change the resolution together with its mode. The value belongs to the type that the
+    // check has put in force only now.
+    std::erase_if(merged, [](const item_t &item) { return item.entry->typ_active == item.typ; });
+    for (const item_t &item : merged)
+        merge_item(*item.entry, item.value, mode);
+    if (!merged.empty())
         skv_par_check(set, 1);
     set->merge_depth--;
     return 0;

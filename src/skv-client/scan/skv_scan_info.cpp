@@ -155,7 +155,8 @@ int skv_scan_write_info(tvk_skv_scan_t &scan) {
         std::fputc('\n', stream);
     }
 
-    if (const std::error_code error = file.commit()) {
+    // Like the images, it is synced by whoever keeps it.
+    if (const std::error_code error = file.commit(false)) {
         LogPrint(1, "_skv_scan_write_info: ERROR write %s: %s\n", scan.tmp_info.c_str(),
                  error.message().c_str());
         return skv_scan_own_error(scan, SKV_API_ERR_WRITE_FILE);

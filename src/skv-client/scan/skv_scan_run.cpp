@@ -126,8 +126,11 @@ void set_side(tvk_skv_scan_t &scan, int side) {
 int judge_par(const tvk_skv_scan_t &scan, cstr str, int code) {
     if (code)
         LogPrint(1, "_skv_scan_set_par: ERROR %d >%s<\n", code, str.c_str());
-    const bool answered = code <= SKV_API_ERR || code >= SKV_API_ERR + 100; // an HTTP status is an answer too
-    return scan.pedantic || !answered ? code : 0;
+    // An HTTP status is an answer too, unless it says that the request was not passed on or not served.
+    const bool lost = code == SKV_ERR_IN_USE || code == SKV_ERR_SESSION_ID
+                      || (code > SKV_API_ERR && code < SKV_API_ERR + 100)
+                      || (code >= SKV_API_ERR + 502 && code <= SKV_HTTP_STAT_REQUEST_TIMEOUT);
+    return scan.pedantic || lost ? code : 0;
 }
 
 int apply_next(tvk_skv_scan_t &scan, tvk_skv_scan_par_t &list) {
@@ -261,9 +264,11 @@ bool end_scan_request(tvk_skv_scan_t &scan) {
 
 int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
     tvk_skv_t *skv = scan.skv.get();
-    scan.scan_active = 1;
     skv_scan_call(scan, SKV_SCAN_BEFORE_SCAN);
     skv_scan_call(scan, SKV_STATUS_FUNC, 4);
+    // Not before the callbacks: a soft stop that kept the request from being sent would pass the image of the
+    // scan before off as a new page.
+    scan.scan_active = 1;
 
     int code;
     skv->images = 0;

@@ -256,7 +256,7 @@ int tvk_http_parse_url(cstr text, http_url_t &url) {
     const std::size_t colon = authority.find(':');
     url.host = authority.substr(0, colon);
     if (colon != authority.npos)
-        url.port = ktl::parse_int<std::uint16_t>(authority.substr(authority.rfind(':') + 1)).value_or(80);
+        url.port = ktl::read_c_int(std::string(authority.substr(authority.rfind(':') + 1)), 10).value_or(80);
 
     const std::size_t query = std::min(rest.find('?'), rest.size());
     url.resource = rest.substr(0, query);

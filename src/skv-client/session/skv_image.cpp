@@ -63,7 +63,6 @@ public:
             if (!look_at_head())
                 return false;
         }
-        write_behind(block.size());
         return line_size_ > 0 ? write_lines(block) : ktl::write_all(fd_.get(), block);
     }
 
@@ -92,15 +91,6 @@ public:
 
 private:
     static constexpr std::size_t TAIL_SIZE = 1024;
-    static constexpr std::size_t WRITE_BEHIND_SIZE = 4 << 20;
-
-    // Lets the disk work while the rest arrives, so that whoever syncs the page has little left to wait for.
-    void write_behind(std::size_t arrived) {
-        if ((unwritten_ += arrived) < WRITE_BEHIND_SIZE)
-            return;
-        unwritten_ = 0;
-        ::sync_file_range(fd_.get(), 0, 0, SYNC_FILE_RANGE_WRITE);
-    }
 
     // With the beginning of the file at hand: may ask for more of it, else writes it.
     bool look_at_head() {
@@ -171,8 +161,7 @@ private:
     std::string head_; // headers and colour table
     std::size_t head_size_ = bmp_header_t::SIZE;
     bool started_ = false;
-    std::string tail_;          // the last bytes
-    std::size_t unwritten_ = 0; // bytes since the disk was last set to work
+    std::string tail_; // the last bytes
 
     // Of a BMP that is turned.
     std::int64_t line_size_ = 0;

@@ -8,7 +8,6 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 
 namespace {
 
@@ -92,8 +91,7 @@ int join(const options_t &options) {
     std::vector<std::string> paths;
     for (const std::string &name : options.files) {
         paths.push_back(options.src_path.empty() ? name : options.src_path + "/" + name);
-        std::error_code none;
-        if (std::filesystem::equivalent(paths.back(), temporary, none))
+        if (tvk_same_file(paths.back(), temporary))
             return fail("input is the temporary file", temporary);
     }
     tvk_unlink(temporary);

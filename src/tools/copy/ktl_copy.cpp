@@ -6,6 +6,7 @@
 #include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
 #include "image/tvk_img_check.h"
@@ -13,7 +14,6 @@
 
 #include <algorithm>
 #include <fcntl.h>
-#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -135,7 +135,7 @@ bool read_command_line(argv_t args, options_t &options) {
 bool check_side_file(const char *kind, std::string &file) {
     if (file.empty())
         std::printf("ktl-copy: no %s file\n", kind);
-    else if (tvk_access(file, F_OK) != 0) {
+    else if (!tvk_exists(file)) {
         std::printf("ktl-copy: INFO: %s file >%s< no exist\n", kind, file.c_str());
         file.clear();
     } else if (tvk_access(file, R_OK) != 0)
@@ -146,14 +146,14 @@ bool check_side_file(const char *kind, std::string &file) {
 bool check_files(options_t &options) {
     if (options.verbose)
         std::printf("src-file: >%s<\ndst-file: >%s<\n", options.src.c_str(), options.dst.c_str());
-    if (tvk_access(options.src, F_OK) != 0)
+    if (!tvk_exists(options.src))
         return fail("ktl-copy: ERROR: src file >%s< does not exist\n", options.src.c_str());
     if (tvk_access(options.src, R_OK) != 0)
         return fail("ktl-copy: ERROR: src file >%s< no read access\n", options.src.c_str());
     if (auto dir = tvk_split_path(options.dst); dir && !dir->empty()) {
         if (options.create_dir && cre_dir(nullptr, dir) != 0)
             return fail("ktl-copy: ERROR: create dst directory >%s<\n", dir->c_str());
-        if (tvk_access(dir, F_OK) != 0)
+        if (!tvk_exists(dir))
             return fail("ktl-copy: ERROR: dst directory >%s< does not exist\n", dir->c_str());
         if (tvk_access(dir, W_OK) != 0)
             return fail("ktl-copy: ERROR: dst directory >%s< no write access\n", dir->c_str());
@@ -184,11 +184,6 @@ bool copy(const options_t &options) {
     tvk_file_check("ktl-copy: src-file", options.src);
     tvk_file_check("ktl-copy: dst-file", options.dst);
     return fail("ktl-copy: ERROR\n");
-}
-
-bool same_file(cstr a, cstr b) {
-    std::error_code none;
-    return std::filesystem::equivalent(a.c_str(), b.c_str(), none);
 }
 
 // ---- JPEG segments
@@ -277,11 +272,13 @@ int ktl_copy_file(cstr src, cstr dst) {
         std::printf("ktl-copy: ERROR open src file >%s<\n", src.c_str());
         return -1;
     }
-    atomic_file out(dst, 0600, true);
-    if (same_file(src, dst) || !out.stream() || ::fchmod(out.fd(), 0600) != 0) {
+    atomic_file out(dst, ktl::own_file_mode(), true);
+    if (tvk_same_file(src, dst) || !out.stream()) {
         std::printf("ktl-copy: ERROR open dst file >%s<\n", dst.c_str());
         return -1;
     }
+    // Refused by shares and sticks, whose mount sets all permissions.
+    ::fchmod(out.fd(), ktl::own_file_mode());
     bool copied = ktl::copy_fd(in.get(), out.fd());
     char next;
     if (!copied && ktl::read_all(in.get(), &next, 1) < 0) { // a source that cannot be read fails again
@@ -305,7 +302,7 @@ int jpeg_copy(cstr src, cstr dst, cstr xmp_file) {
     ktl::unique_file in(tvk_fopen(src, "rb"));
     if (!in)
         return fail("open src file", src);
-    if (same_file(src, dst))
+    if (tvk_same_file(src, dst))
         return fail("open dst file", dst);
     atomic_file file(dst);
     std::FILE *out = file.stream();

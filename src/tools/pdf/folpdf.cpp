@@ -12,7 +12,6 @@
 #include <cstdio>
 #include <exception>
 #include <fcntl.h>
-#include <filesystem>
 #include <optional>
 #include <unistd.h>
 
@@ -49,7 +48,7 @@ bool open_output(folpdf_run_t &run, const std::string &target) {
     if (run.output.open(target))
         return true;
     std::fprintf(stderr, "folpdf: Could not open Output file  >%s<\n", run.outfile.c_str());
-    if (tvk_access(run.outfile, F_OK) == 0)
+    if (tvk_exists(run.outfile))
         std::printf("folpdf: outfile possible locked by another process >%s<\n", run.outfile.c_str());
     if (tvk_access(run.outfile, W_OK) != 0)
         std::printf("folpdf: outfile no write access >%s<\n", run.outfile.c_str());
@@ -64,7 +63,8 @@ std::string xmp_path(const folpdf_run_t &run) {
            + run.xmp_file;
 }
 
-void start_document(folpdf_run_t &run) {
+// False, with a message, when there is a packet that cannot be read.
+bool start_document(folpdf_run_t &run) {
     std::string profile;
     if (!run.profile.empty())
         profile = tvk_read_file_to_mem(run.profile).value_or("");
@@ -74,13 +74,19 @@ void start_document(folpdf_run_t &run) {
         std::printf("folpdf: Get Meta data from src file\n");
         skvpdfcopy_meta_information(pdf, run.par);
         folpdf_start(pdf, output, std::move(profile));
-        return;
+        return true;
     }
     folpdf_start(pdf, output, std::move(profile));
     std::printf("folpdf: Get Meta data from xmp file %s\n", run.xmp_file.c_str());
     folpdf_set_xmp_file(pdf, xmp_path(run));
-    if (folpdf_has_xmp_file(pdf))
-        folpdf_repeat_packet(pdf, tvk_read_file_to_mem(xmp_path(run)).value_or(""));
+    if (!folpdf_has_xmp_file(pdf))
+        return true;
+    auto packet = tvk_read_file_to_mem(xmp_path(run));
+    if (packet)
+        folpdf_repeat_packet(pdf, *packet);
+    else
+        std::printf("folpdf: ERROR: read xmp file >%s<\n", xmp_path(run).c_str());
+    return packet.has_value();
 }
 
 // The place of a page's file in the folders of its job.
@@ -90,11 +96,10 @@ std::string place(const folpdf_run_t &run, const std::string &folder, const std:
 }
 
 bool would_be_replaced(const folpdf_run_t &run, const std::string &image) {
-    std::error_code none;
     for (const std::string &path :
          {run.outfile, run.temporary_path("bmp.tmp"), run.temporary_path("compr.tmp"),
           run.temporary_path("jpeg.tmp"), run.temporary_path("tif.tmp")})
-        if (std::filesystem::equivalent(image, path, none))
+        if (tvk_same_file(image, path))
             return true;
     return false;
 }
@@ -103,7 +108,7 @@ bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int
     std::string image = place(run, run.image_folder, name), info = place(run, run.info_folder, name);
     if (!run.capturepath_tmp.empty()) {
         std::string recovered = run.capturepath_tmp + "/recover/" + name;
-        if (tvk_access(recovered, F_OK) == 0)
+        if (tvk_exists(recovered))
             image = recovered;
     }
     if (would_be_replaced(run, image)) {
@@ -134,7 +139,8 @@ bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int
 }
 
 bool write_document(folpdf_run_t &run) {
-    start_document(run);
+    if (!start_document(run))
+        return false;
     ktl::unique_file status;
     if (!run.status_file.empty() && run.total) {
         status.reset(tvk_fopen(run.status_file, "wb"));

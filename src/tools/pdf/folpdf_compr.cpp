@@ -33,6 +33,9 @@ enum class content { bitonal, grey, colour };
 int folpdf_compr_call_unix(const folpdf_compr_t &job, const std::vector<std::string> &arguments,
                            const char *prefix) {
     std::vector<std::string> command = {job.program, job.image + "[0]"}; // without its thumbnails
+    // The program would take a "%d" for a page number, and so read or write another file.
+    if ((job.image + job.output).find('%') != std::string::npos)
+        command.insert(command.begin() + 1, {"-define", "filename:literal=true"});
     command.insert(command.end(), arguments.begin(), arguments.end());
     command.push_back(prefix + job.output);
     std::printf("folpdf_compr_call_unix: script >%s \"%s\"", job.program.c_str(), job.image.c_str());
@@ -113,10 +116,13 @@ int convert_as(const folpdf_compr_t &job, content kind) {
                                    : convert_to_tiff(job, arguments, kind);
 }
 
+// None for an image that is cut short: the program would fill it up with grey and end with 0.
 std::optional<jpeg_header_t> jpeg_header_of(cstr file) {
     ktl::unique_file in(tvk_fopen(file, "rb"));
     jpeg_header_t header;
-    return in && read_jpeg_header(in.get(), "folpdf_compr", header) ? std::optional(header) : std::nullopt;
+    bool whole = in && read_jpeg_header(in.get(), "folpdf_compr", header)
+                 && has_jpeg_end(::fileno(in.get()), header.data_start);
+    return whole ? std::optional(header) : std::nullopt;
 }
 
 int do_jpeg_compr(folpdf_compr_t &job) {

@@ -78,7 +78,7 @@ bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::str
 }
 
 bool read_pdf_image_info(folpdf_img_info_t &info, const std::string &path) {
-    if (tvk_access(path, F_OK) != 0) {
+    if (!tvk_exists(path)) {
         std::printf("folpdf: ERROR: missing img info file   >%s<\n", path.c_str());
         return false;
     }
@@ -141,9 +141,7 @@ bool copy_image_data(folpdf_run_t &run, int fd, off_t offset, off_t size) {
 }
 
 void report_unopened(const char *reader, const std::string &path, const char *missing) {
-    const char *why = tvk_access(path, F_OK) != 0   ? missing
-                      : tvk_access(path, R_OK) != 0 ? " no read access"
-                                                    : " open";
+    const char *why = !tvk_exists(path) ? missing : tvk_access(path, R_OK) != 0 ? " no read access" : " open";
     std::printf("%s: ERROR:%s >%s<\n", reader, why, path.c_str());
 }
 

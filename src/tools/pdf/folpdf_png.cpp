@@ -35,6 +35,9 @@ void print_colour_type(const png_reader &png) {
 } // namespace
 
 bool do_png_image(folpdf_run_t &run, const page_file_t &page) {
+    resolution_t scanned = resolution_of_info(page.info);
+    if (!scanned)
+        ktl::report("folpdf: do_png_image: INFO: read file >%s<\n", page.info.c_str());
     ktl::unique_file in(tvk_fopen(page.image, "rb"));
     if (!in) {
         report_unopened("folpdf: do_png_image", page.image);
@@ -46,10 +49,10 @@ bool do_png_image(folpdf_run_t &run, const page_file_t &page) {
         return false;
     }
     print_colour_type(png);
-    folpdf_page_t description = describe_page(
-        {.dpi = page.resolution(resolution_of_info(page.info).otherwise({png.dpi_x, png.dpi_y})),
-         .width = png.width,
-         .height = png.height});
+    folpdf_page_t description =
+        describe_page({.dpi = page.resolution(scanned.otherwise({png.dpi_x, png.dpi_y})),
+                       .width = png.width,
+                       .height = png.height});
     std::vector<tvk_bmp_rgb_quad_t> palette;
     bool alpha = png.color_type & PNG_COLOR_MASK_ALPHA;
     if (png.bits == 1) {

@@ -13,7 +13,7 @@ namespace {
 
 // Reads the settings of one signer; `group` and `prefix` are those of its keys.
 bool read_signer(signer_t &signer, const std::string &group, const std::string &prefix) {
-    if (signer.par_file.empty() || tvk_access(signer.par_file, F_OK) != 0)
+    if (signer.par_file.empty() || !tvk_exists(signer.par_file))
         return true;
     auto cfg = ktl_cfg_open_read(signer.par_file);
     if (!cfg || cfg->error) {
@@ -63,7 +63,7 @@ bool run_signer(const char *name, const std::vector<std::string> &command, std::
 bool check_signed(const char *name, const std::string &unsigned_pdf, const std::string &outfile) {
     struct stat before {};
     struct stat after {};
-    if (tvk_access(outfile, F_OK) != 0)
+    if (!tvk_exists(outfile))
         std::printf("folpdf: ERROR %s(2) outfile does not exist\n", name);
     else if (tvk_stat(unsigned_pdf, before) != 0 || tvk_stat(outfile, after) != 0)
         std::printf("folpdf: ERROR stat tmpfile or outfile\n");

@@ -5,7 +5,7 @@
 
 bool pdf_output::open(const std::string &target) {
     // Replacing a file needs no right to write into it, but taking that right away protects it.
-    if (tvk_access(target, F_OK) == 0 && tvk_access(target, W_OK) != 0)
+    if (tvk_exists(target) && tvk_access(target, W_OK) != 0)
         return false;
     file_.emplace(target);
     return file_->stream();

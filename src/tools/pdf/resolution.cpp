@@ -28,6 +28,6 @@ resolution_t resolution_of(TIFF *tiff) {
 }
 
 resolution_t resolution_of_info(cstr info, cstr key) {
-    auto cfg = tvk_access(info, F_OK) == 0 ? ktl_cfg_open_read(info) : nullptr;
+    auto cfg = tvk_exists(info) ? ktl_cfg_open_read(info) : nullptr;
     return cfg ? ktl_cfg_id_get_int(&cfg->item, key, 0) : 0;
 }

@@ -9,7 +9,6 @@
 #include "tools/tiff/foltif_run.h"
 
 #include <cstdlib>
-#include <filesystem>
 #include <vector>
 
 namespace {
@@ -150,11 +149,11 @@ std::string find_metadata(const foltif_t &run, const char *kind, const char *gap
         return "";
     }
     std::printf("foltif: check %s file(1) >%s<\n", kind, file.c_str());
-    if (tvk_access(file, F_OK) == 0)
+    if (tvk_exists(file))
         return file;
     std::printf("foltif: INFO(1) %sno %s file %s\n", gap, kind, file.c_str());
     std::string path = gen_path({run.capture_path_tmp, "info", file});
-    if (tvk_access(path, F_OK) == 0)
+    if (tvk_exists(path))
         return path;
     std::printf("foltif: INFO(2) no %s file %s\n", kind, path.c_str());
     return "";
@@ -172,8 +171,7 @@ tiff_ptr open_page(foltif_t &run, const std::string &name, const std::string &ou
             std::printf("foltif: try open %s >%s<\n", &path == &places.back() ? "image  " : "recover",
                         path.c_str());
         tiff_ptr page = openSrcImage(run, path);
-        std::error_code none;
-        if (page && std::filesystem::equivalent(path, output, none)) {
+        if (page && tvk_same_file(path, output)) {
             std::printf("foltif: ERROR: output is an input\nfoltif: Error(-2) open  >%s<\n", output.c_str());
             throw exit_status{2};
         }

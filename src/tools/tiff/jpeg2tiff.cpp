@@ -47,7 +47,7 @@ int main_jpeg2tiff(int argc, char **argv) {
     ktl::unique_file in(tvk_fopen(infile, "rb"));
     if (!in) {
         std::printf("jpeg2tiff: ERROR %s >%s<\n",
-                    tvk_access(infile, F_OK) != 0   ? "no exist"
+                    !tvk_exists(infile)             ? "no exist"
                     : tvk_access(infile, R_OK) != 0 ? "no read access"
                                                     : "open",
                     infile);

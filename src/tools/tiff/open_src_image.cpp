@@ -154,7 +154,7 @@ tiff_ptr openSrcImage(foltif_t &run, cstr path) {
             tvk_unlink(run.tmp_image2); // a part of a page is none
         source = run.tmp_image2;
     }
-    if (tvk_access(source, F_OK) != 0)
+    if (!tvk_exists(source))
         std::printf("foltif: file %s does not exist\n", source.c_str());
     // With the strips as they are in the file. (Without mapping, the library fails on small plain tiles.)
     tiff_ptr tiff(source.empty() ? nullptr : tvk_TIFFOpen(source, "rc"));

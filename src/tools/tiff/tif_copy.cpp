@@ -162,8 +162,9 @@ bool set_photometric(const foltif_t &run, TIFF *in, TIFF *out, std::uint16_t com
         photometric = tiff_field<std::uint16_t>(in, TIFFTAG_SAMPLESPERPIXEL).value_or(1) == 1
                           ? PHOTOMETRIC_LOGL
                           : PHOTOMETRIC_LOGLUV;
+    // JPEG data that is RGB stays so unless a coding was asked for: it can then be copied without loss.
     if (compression == COMPRESSION_JPEG && photometric == PHOTOMETRIC_RGB
-        && run.compression.jpegcolormode == JPEGCOLORMODE_RGB) {
+        && (decoded || run.compression.scheme) && run.compression.jpegcolormode == JPEGCOLORMODE_RGB) {
         photometric = PHOTOMETRIC_YCBCR; // the library converts
         decoded = false;
     }
@@ -302,6 +303,12 @@ bool tif_copy_dir(foltif_t &run, TIFF *in, TIFF *out) {
             : tiff_field<std::uint16_t>(in, TIFFTAG_COMPRESSION).value_or(COMPRESSION_NONE);
     if (compression == COMPRESSION_ADOBE_DEFLATE)
         compression = COMPRESSION_DEFLATE;
+    // The library would take every bit for a pixel, without a word.
+    if (compression == COMPRESSION_JBIG
+        && tiff_field<std::uint16_t>(in, TIFFTAG_BITSPERSAMPLE).value_or(1) * job.spp != 1) {
+        TIFFError(TIFFFileName(in), "JBIG holds only images of one bit a pixel");
+        return false;
+    }
     TIFFSetField(out, TIFFTAG_COMPRESSION, compression);
     bool ycbcr_decoded = set_photometric(run, in, out, compression);
     if (run.fillorder)

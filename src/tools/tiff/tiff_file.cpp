@@ -93,7 +93,8 @@ bool tiff_set_xmp(TIFF *tiff, cstr xmp_file) {
 }
 
 tiff_output::tiff_output(cstr target, const std::string &mode) : file_(target) {
-    if (!file_.stream())
+    // Replacing a file needs no right to write into it, but taking that right away protects it.
+    if (!file_.stream() || (tvk_exists(target) && tvk_access(target, W_OK) != 0))
         return;
     if (mode[0] == 'a') {
         ktl::unique_fd old(tvk_open(target, O_RDONLY));

@@ -116,7 +116,7 @@ void set_to_tiff_resolution(TIFF *out, double x, double y, int unit) {
 }
 
 void print_open_error(cstr path) {
-    const char *why = tvk_access(path, F_OK) != 0   ? "Does not exist."
+    const char *why = !tvk_exists(path)             ? "Does not exist."
                       : tvk_access(path, R_OK) != 0 ? "No read access."
                                                     : "Can not open.";
     std::fprintf(stderr, "%s: %s\n", path.c_str(), why);

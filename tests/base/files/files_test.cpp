@@ -14,8 +14,12 @@
 #include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <sys/inotify.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -131,6 +135,8 @@ TEST(Folders, AreMadeWithAllAboveThem) {
     EXPECT_TRUE(fs::is_directory(dir / "x/y/z"));
     EXPECT_EQ(cre_dir(dir.path(), "//jobs/1: a"), 0) << "stays below its base";
     EXPECT_TRUE(fs::is_directory(dir / "jobs/1: a"));
+    EXPECT_EQ(cre_dir(nullptr, dir / "Ms 12\\3/tiff"), 0);
+    EXPECT_TRUE(fs::is_directory(dir / "Ms 12\\3/tiff")) << "the folder is where its caller will look";
 
     write_file(dir / "file", "");
     EXPECT_EQ(cre_dir(dir.path(), "file"), 8);
@@ -266,6 +272,23 @@ TEST(Copy, AFailureLeavesTheTargetAsItWas) {
     EXPECT_EQ(read_file(dst), "old");
     EXPECT_TRUE(fs::is_symlink(dir / "link"));
     EXPECT_EQ(entries(dir), 3u);
+}
+
+TEST(Copy, ReachesFileSystemsThatRefuseToChangePermissions) {
+    temp_dir dir;
+    write_file(dir / "src", "page");
+    auto copy_to_share = [&] {
+        sock_filter refuse_chmod[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                                      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fchmod, 0, 1),
+                                      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+                                      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+        sock_fprog filter{std::size(refuse_chmod), refuse_chmod};
+        ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+        ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+        EXPECT_EQ(tvk_copy_file(dir / "src", dir / "dst", 0), 0);
+    };
+    std::thread(copy_to_share).join(); // the filter ends with its thread
+    EXPECT_EQ(read_file(dir / "dst"), "page");
 }
 
 TEST(Copy, TakesFilesThatTheKernelDoesNotCopy) {

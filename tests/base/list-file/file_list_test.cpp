@@ -483,6 +483,8 @@ TEST_F(FileList, DamagedEntriesEndNoWalkAndCostNoOthers) {
     damaged.next = 1; // round and round
     file_list_write_entry(*list, 3, damaged);
     EXPECT_LE(visit(100), 7);
+    EXPECT_EQ(file_list_foreach(*list, 0, [](file_list_t &, file_list_pos_t) { return 0; }), -1)
+        << "seven visits, but not the seven entries";
     EXPECT_LE(file_list_test(*list), 7);
     file_list_calc_nth(*list);
     file_list_debug_links(*list, null, false);

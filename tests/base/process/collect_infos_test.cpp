@@ -54,3 +54,12 @@ TEST(CollectInfos, FailsOnWhatItCannotCollect) {
     EXPECT_EQ(run({"-tag"}), 1);
     EXPECT_EQ(run({}), 1);
 }
+
+TEST(CollectInfos, FailsWhenStandardOutputIsFull) {
+    auto print_to_full_disk = [] {
+        if (std::freopen("/dev/full", "w", stdout))
+            std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ); // as in every tool
+        std::_Exit(run({"-tag", "TAG", "-include", "x.h"}));
+    };
+    EXPECT_EXIT(print_to_full_disk(), testing::ExitedWithCode(1), "");
+}

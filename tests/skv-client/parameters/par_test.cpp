@@ -263,6 +263,19 @@ TEST(ParStr, FromAndIntoASet) {
     EXPECT_EQ(set->list[3]->fixed, 3U);
 }
 
+TEST(ParStr, AResolutionComesBackWithItsMode) {
+    for (const unsigned mode : {0, 2, 8}) {
+        auto set = make_set({"dpi: 300 [range] 200 900", "dpi_mode: fixed [enum] fixed flexible"});
+        skv_par_entry_parse(*set->list[0], "dpi: 300 [enum] 200 300 400 600", 1);
+        for (const char *stored :
+             {"dpi:450+dpi_mode:flexible", "dpi:600+dpi_mode:fixed", "dpi:400+dpi_mode:flexible"}) {
+            skv_par_merge_par_str_fixed(set.get(), stored, mode);
+            skv_par_do_update(set.get(), 1);
+            EXPECT_EQ(skv_par_gen_str(set.get()), stored) << mode;
+        }
+    }
+}
+
 TEST(ParStr, WritesXmp) {
     skv_info_t info;
     info.r_modell = "A&B";

@@ -202,6 +202,25 @@ TEST_F(ScanEngine, ToleratesRefusedSettingsButNotLostOnes) {
 
 // --- Stops ------------------------------------------------------------------------------------------------
 
+TEST_F(ScanEngine, EndsWhenASettingDidNotGetThrough) {
+    const auto http = [](const std::string &code) {
+        return scripted_reply{.bytes = "HTTP/1.0 " + code + " x\r\n\r\n"};
+    };
+    const struct {
+        scripted_reply reply;
+        events_t errors;
+    } CASES[] = {{http("404"), {}},
+                 {http("502"), {"ERROR 1502"}},
+                 {http("408"), {"ERROR 1505"}},
+                 {status("ERROR 01: In use"), {"ERROR 1"}},
+                 {status("ERROR 02: Invalid Session ID"), {"ERROR 2"}}};
+    skv_scan_add_par_scan(engine.get(), "dpi:600");
+    for (const auto &[reply, errors] : CASES) {
+        scanner.on("/cgi/set", reply);
+        EXPECT_EQ(beginning_with(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "ERROR"), errors);
+    }
+}
+
 TEST_F(ScanEngine, StopsWhereverItWaits) {
     const scripted_reply silence{.end = scripted_reply::hold};
     const scripted_reply half_a_page{.bytes = page_announced_as(2 * PAGE.size()).bytes,
@@ -284,6 +303,16 @@ TEST_F(ScanEngine, FetchesTheImagesAfterASoftStop) {
         events_t targets = scanner.targets();
         targets.erase(targets.begin(), targets.begin() + long(seen));
         EXPECT_EQ(beginning_with(targets, "/cgi/sendcmd"), commands);
+    }
+}
+
+TEST_F(ScanEngine, ASoftStopJustBeforeTheScanDoesNotRepeatThePageBefore) {
+    for (const char *at : {"BEFORE_SCAN", "STATUS 4"}) {
+        const std::size_t scans = beginning_with(scanner.targets(), "/cgi/scan").size();
+        when(at, [&] { return skv_scan_soft_stop(engine.get()); });
+        const std::size_t pages = beginning_with(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "SEQ_END").size();
+        EXPECT_EQ(beginning_with(scanner.targets(), "/cgi/scan").size(), scans + pages) << at;
+        when(at, [] { return 0; });
     }
 }
 

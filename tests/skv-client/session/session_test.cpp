@@ -41,6 +41,10 @@ TEST_F(SkvSession, SendsTheseBytes) {
     EXPECT_EQ(scanner.requests().at(0),
               "GET /cgi/scan?17 HTTP/1.0\r\nUser-Agent: Test Agent/1\r\nHost: 127.0.0.1\r\n\r\n");
 
+    // What follows a typed port does not send the request to port 80.
+    skv_set_host(s, scanner.host() + " ");
+    EXPECT_EQ(skv_scan(s), 0);
+
     // Through a proxy; nobody needs to know the scanner's name here.
     skv_set_proxy(s, scanner.host());
     skv_set_host(s, "scanner.invalid:8080");
@@ -49,7 +53,7 @@ TEST_F(SkvSession, SendsTheseBytes) {
     skv_set_host(s, "scanner.invalid:80");
     scanner.on("http://scanner.invalid/cgi/scan", OK);
     EXPECT_EQ(skv_scan(s), 0);
-    EXPECT_EQ(scanner.requests().at(1), "GET http://scanner.invalid:8080/cgi/scan?17 HTTP/1.0\r\n"
+    EXPECT_EQ(scanner.requests().at(2), "GET http://scanner.invalid:8080/cgi/scan?17 HTTP/1.0\r\n"
                                         "User-Agent: Test Agent/1\r\nHost: scanner.invalid\r\n\r\n");
 }
 

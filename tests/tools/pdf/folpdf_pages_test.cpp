@@ -170,9 +170,11 @@ TEST(folpdf, makes_no_book_without_all_its_pages) {
         else
             bytes.replace(bytes.size() / 4, bytes.size() / 4, bytes.size() / 4, '\xff');
         write_file(path, bytes);
-        tool_result result = job.run({good, page.name, good});
-        EXPECT_EQ(result.status, 1) << page.name << "\n" << result.output;
-        EXPECT_TRUE(result.says("ERROR")) << page.name;
+        for (const char *dpi : {"orginal", "200"}) { // nor may the resampling make a whole page of it
+            tool_result result = job.run({"-resample", dpi, good, page.name, good});
+            EXPECT_EQ(result.status, 1) << page.name << " at " << dpi << "\n" << result.output;
+            EXPECT_TRUE(result.says("ERROR")) << page.name;
+        }
     }
     write_file(job / "images/empty", "");
     for (const char *name : {"missing", "empty"}) {

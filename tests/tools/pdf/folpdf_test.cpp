@@ -154,6 +154,8 @@ TEST(folpdf, embeds_a_finished_packet) {
     EXPECT_EQ(job.run({"-xmp-file", "missing.xmp", "1"}).status, 0);
     EXPECT_TRUE(is_valid_pdf(job.output));
     EXPECT_NE(pdf_info(job.output).find("Metadata Stream: no"), std::string::npos);
+    std::filesystem::create_directory(job / "tmp/info/unreadable.xmp");
+    EXPECT_EQ(job.run({"-xmp-file", "unreadable.xmp", "1"}).status, 1);
 }
 
 TEST(folpdf, repeats_only_what_a_packet_says_plainly) {
@@ -201,6 +203,19 @@ TEST(folpdf, recompresses_pages) {
             // As large as it was on the scanner.
             EXPECT_NE(pdf_info(job.output).find("48 x 36 pts"), std::string::npos) << name;
         }
+}
+
+TEST(folpdf, recompresses_the_page_that_is_named) {
+    folpdf_job job;
+    job.add("0", write_pnm, {.width = 20, .height = 20});
+    job.add("%d", write_pnm, {.width = 200, .height = 150});
+    for (const char *folder : {"temporary", "100%done"}) {
+        tool_result result = job.run({"-compr", "yes", "-tmp-path", job / folder, "%d"});
+        ASSERT_EQ(result.status, 0) << result.output;
+        EXPECT_TRUE(
+            run_tool({"/usr/bin/pdfimages", "-list", job.output}).says(" 200   150  rgb     3   8  jpeg"))
+            << result.output;
+    }
 }
 
 TEST(folpdf, runs_convert_with_these_arguments) {

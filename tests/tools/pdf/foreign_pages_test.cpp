@@ -123,6 +123,15 @@ TEST(foreign_pages, stay_readable_in_a_tiff_file) {
                    " && test $(identify -format '%[orientation]' out.tif) = BottomRight");
 }
 
+TEST(foreign_pages, lose_nothing_as_rgb_jpeg_in_a_tiff_file) {
+    for (std::string form : {"", "-alpha on", "-define tiff:tile-geometry=32x32"}) {
+        folpdf_job job;
+        make_page(job, "convert in.ppm " + form
+                           + " -compress jpeg in.tif && " KTL_BIN_DIR "/foltif in.tif out.tif"
+                             " && compare -metric AE in.tif out.tif null:");
+    }
+}
+
 TEST(foreign_pages, keep_the_colours_of_an_os2_palette) {
     folpdf_job job;
     const sample_image sample{100, 75, 8, true};

@@ -142,16 +142,27 @@ TEST(foltif_job, fails_without_damage) {
         std::vector<std::string> options;
         std::string page;
     } const cases[] = {
-        {1, {"-Q"}, "1.tif"},        {1, {"-c", "jpeg:best"}, "1.tif"},
-        {1, {"-f", "up"}, "1.tif"},  {1, {"-,", "+"}, "1.tif"},
-        {1, {"-o", "5"}, "1.tif"},   {2, {}, "../../book.tif"}, // the output itself
-        {3, {}, "missing.tif"},      {3, {}, "nothing"},
-        {3, {}, "cut-1.tif"},        {3, {}, "cut-whole.jpg"},
-        {3, {}, "cut-whole.png"},    {3, {}, "cut-whole.ppm"},
-        {3, {}, "cut-whole.bmp"},    {3, {}, "cut-rle.bmp"},
-        {3, {}, "alpha.png"},        {3, {}, "text.ppm"},
-        {2, {}, "max.pgm"},          {11, {"-p", "separate"}, "deep.tif"},
-        {11, {"-c", "g4"}, "1.tif"}, {11, {"-I", job / "bad.tag"}, "1.tif"},
+        {1, {"-Q"}, "1.tif"},
+        {1, {"-c", "jpeg:best"}, "1.tif"},
+        {1, {"-f", "up"}, "1.tif"},
+        {1, {"-,", "+"}, "1.tif"},
+        {1, {"-o", "5"}, "1.tif"},
+        {2, {}, "../../book.tif"}, // the output itself
+        {3, {}, "missing.tif"},
+        {3, {}, "nothing"},
+        {3, {}, "cut-1.tif"},
+        {3, {}, "cut-whole.jpg"},
+        {3, {}, "cut-whole.png"},
+        {3, {}, "cut-whole.ppm"},
+        {3, {}, "cut-whole.bmp"},
+        {3, {}, "cut-rle.bmp"},
+        {3, {}, "alpha.png"},
+        {3, {}, "text.ppm"},
+        {2, {}, "max.pgm"},
+        {11, {"-p", "separate"}, "deep.tif"},
+        {11, {"-c", "g4"}, "1.tif"},
+        {11, {"-I", job / "bad.tag"}, "1.tif"},
+        {11, {"-c", "jbig", "-r", "-1"}, "1.tif"},
     };
     for (const auto &test : cases) {
         if (test.page == "../../book.tif")
