@@ -96,7 +96,7 @@ void tiny_pages(benchmark::State &state) {
     for (auto _ : state)
         run_batch(state, station, int(state.range(0)));
 }
-BENCHMARK(tiny_pages)->Arg(2000)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
+BENCHMARK(tiny_pages)->Arg(9990)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 
 // Scans so many pages in a batch and mends some of them. Gives the milliseconds of a page.
 double scan_and_mend(workstation &station, int pages) {

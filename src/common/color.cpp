@@ -2,6 +2,7 @@
 
 #include "base/core/ascii.h"
 #include "base/core/numbers.h"
+#include "common/ui_port.h"
 
 #include <string>
 
@@ -40,6 +41,8 @@ std::optional<rgb> parse_color(cstr text) {
     std::string name = to_lower(text.view());
     if (name.starts_with('#'))
         return parse_digits(std::string_view(name).substr(1));
+    if (auto known = ui_port.color_by_name(text))
+        return known;
     std::erase(name, ' ');
     for (const auto &color : names)
         if (name == color.name) {

@@ -120,7 +120,7 @@ private:
     }
 
     int copy_file(const std::string &from, const std::string &to) {
-        if (flags_ & COPY_KEEP_EXISTING && tvk_access(to, F_OK) == 0)
+        if (flags_ & COPY_KEEP_EXISTING && tvk_exists(to))
             return 0;
         struct stat status {};
         if (tvk_stat(from, status) == 0 && !S_ISREG(status.st_mode)) {

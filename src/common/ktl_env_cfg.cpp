@@ -1,6 +1,7 @@
 // The main configuration and what is derived from it.
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
+#include "base/text/lingo.h"
 #include "common/ktl_env_parts.h"
 #include "common/modes.h"
 #include "common/option.h"
@@ -53,7 +54,7 @@ std::shared_ptr<ktl_cfg_t> open_main_cfg(const std::string &file) {
     if (cfg->error)
         LogPrint(1, "ktl_env_cfg_open: Error %d read cfg file >%s<\n", cfg->error, file.c_str());
     if (cfg->error == CFG_ERR_READ) {
-        ktl_read_env_msg("ERROR Read ktl.cfg. Create new", false);
+        ktl_read_env_msg(lingo_get_string("startup", "ERROR Read ktl.cfg. Create new"), false);
         // Its lock is still held: nobody else can put a new file there before this one is out of the way.
         if (tvk_rename(file, file + ".defect") == 0) {
             cfg.reset();
@@ -62,10 +63,12 @@ std::shared_ptr<ktl_cfg_t> open_main_cfg(const std::string &file) {
     }
     if (!cfg->error)
         return cfg;
-    ktl_read_env_msg(cfg->error == CFG_ERR_LOCKED
-                         ? "WARNING: Another program uses ktl.cfg. Changes of settings are not saved"
-                         : "ERROR Read ktl.cfg. Changes of settings are not saved",
-                     false);
+    ktl_read_env_msg(
+        cfg->error == CFG_ERR_LOCKED
+            ? lingo_get_string("startup",
+                               "WARNING: Another program uses ktl.cfg. Changes of settings are not saved")
+            : lingo_get_string("startup", "ERROR Read ktl.cfg. Changes of settings are not saved"),
+        false);
     std::shared_ptr<ktl_cfg_t> stored = ktl_cfg_open_read(file);
     return stored ? stored : cfg; // the defaults, which are not written either
 }

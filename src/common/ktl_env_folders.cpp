@@ -5,6 +5,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env_parts.h"
+#include "common/ktl_home.h"
 
 #include <cstdlib>
 #include <unistd.h>
@@ -57,7 +58,7 @@ const struct {
     {&env_t::path_tmp_job, &env_t::path_tmp, "job"},
     {&env_t::path_tesseract_script, &env_t::path_tmp, "tesseract-lingo-combo-script"},
 
-    {&env_t::path_all_cfg, &env_t::path_allusersprofile, "Trelvik/Skarvel/cfg"},
+    {&env_t::path_all_cfg, &env_t::path_allusersprofile, KTL_SHARED_CFG_FOLDER},
     {&env_t::path_all_cfg_old, &env_t::path_allusersprofile, "Trelvik/Skarvel 5.10/cfg"},
     {&env_t::path_cfg_scanner, &env_t::path_all_cfg, "scanner"},
     {&env_t::path_cfg_scanner_old, &env_t::home_510, "cfg/scanner"},

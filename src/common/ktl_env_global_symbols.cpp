@@ -14,13 +14,13 @@ namespace {
 
 // The folder's name holds the version of the OCR program, so a configured one is gone after an update.
 std::string find_tessdata(const std::string &configured) {
-    if (tvk_access(configured, F_OK) == 0)
+    if (tvk_exists(configured))
         return configured;
     constexpr const char *root = "/usr/share/tesseract-ocr";
     std::string newest;
     for (const std::string &version : dir_list(root).value_or(std::vector<std::string>())) {
         std::string folder = gen_path({root, version, "tessdata"});
-        if (tvk_access(folder, F_OK) == 0 && ::strverscmp(folder.c_str(), newest.c_str()) > 0)
+        if (tvk_exists(folder) && ::strverscmp(folder.c_str(), newest.c_str()) > 0)
             newest = folder;
     }
     return newest.empty() ? configured : newest;
@@ -63,7 +63,7 @@ int ktl_env_read_global_symbols(ktl_env_t *env) {
         return 1;
     }
     // The OCR program fails when the variable names a missing folder; without it, it knows its own.
-    if (tvk_access(env->path_tesseract_tessdata, F_OK) == 0)
+    if (tvk_exists(env->path_tesseract_tessdata))
         ::setenv("TESSDATA_PREFIX", env->path_tesseract_tessdata.c_str(), 1);
     else
         ::unsetenv("TESSDATA_PREFIX");
@@ -90,7 +90,7 @@ int ktl_env_check_tesseract(ktl_env_t *env) {
         if (program.path.empty())
             continue;
         LogPrint(1, "ktl_env_check_tesseract: check >%s<\n", program.path.c_str());
-        bool found = tvk_access(program.path, F_OK) == 0;
+        bool found = tvk_exists(program.path);
         if (found)
             bits |= program.bit;
         LogPrint(1, "ktl_env_check_tesseract: check %s%s>%s<\n", found ? "OK" : "FAILED", program.gap,

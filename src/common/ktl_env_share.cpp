@@ -21,13 +21,12 @@ struct choice_t {
 // What the command line names, if it is there; else what the symbol or the default names, even if it is not.
 std::string choose(ktl_env_t &env, const std::string &custom, const std::string &system,
                    const choice_t &choice) {
-    auto exists = [](const std::string &path) { return tvk_access(path, F_OK) == 0; };
     auto find = [&](cstr name) {
         std::string own = gen_path({custom, name, choice.file});
-        return exists(own) ? own : gen_path({system, name, choice.file});
+        return tvk_exists(own) ? own : gen_path({system, name, choice.file});
     };
     if (!choice.wanted.empty())
-        if (std::string path = find(choice.wanted); exists(path))
+        if (std::string path = find(choice.wanted); tvk_exists(path))
             return path;
     std::string name = ktl_env_get(&env, choice.symbol);
     return find(name.empty() ? cstr(choice.otherwise) : cstr(name));
@@ -64,7 +63,7 @@ std::optional<std::string> ktl_env_check_view_file(cstr dir, cstr file) {
     if (!KTL_ENV || dir.empty() || file.empty())
         return std::nullopt;
     std::string path = gen_path({ktl_env_get_member(nullptr, &ktl_env_t::path_view_active), dir, file});
-    bool found = tvk_access(path, F_OK) == 0;
+    bool found = tvk_exists(path);
     std::string line = "ktl_env_check_view_file: >" + path + (found ? "< found\n" : "< not found\n");
     l_print(line);
     dbg_printf("%s", line.c_str());

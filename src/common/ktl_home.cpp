@@ -33,7 +33,7 @@ std::string find_exe_path() {
         return *root;
     std::string root = variable("HOME").value_or("") + "/work/ktl";
     std::string installed = ktl_get_running_root();
-    return tvk_access(root, F_OK) != 0 && !installed.empty() ? installed : root;
+    return !tvk_exists(root) && !installed.empty() ? installed : root;
 }
 
 std::string find_cfg_path() {

@@ -26,6 +26,8 @@ std::string ktl_get_running_root();
 // The folder for settings, shared ones and the user's own: SkarvelData in KTL_DATA or KTL_CFG, else HOME.
 std::string ktl_get_cfg_path();
 void ktl_set_cfg_path(cstr folder); // none changes nothing
+// In that folder: scanners, users, rights and job counters.
+inline constexpr char KTL_SHARED_CFG_FOLDER[] = "Trelvik/Skarvel/cfg";
 
 void ktl_home_free(); // forgets all of them
 

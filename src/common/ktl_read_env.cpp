@@ -27,33 +27,8 @@ namespace {
 
 constexpr int remote_ctrl_port = 8117;
 
-bool exists(cstr path) {
-    return tvk_access(path, F_OK) == 0;
-}
-
 bool is_same_folder(const std::string &a, const std::string &b) {
-    std::error_code missing;
-    return a == b || std::filesystem::equivalent(a, b, missing);
-}
-
-// Marker files beside "bin" tell that an installation carries its data with it, on a stick for example. True
-// when they fix the root of the program.
-bool read_markers() {
-    std::string root = ktl_get_running_root();
-    if (root.empty())
-        return false;
-    auto is_marked = [&](const char *marker) { return exists(root + "/" + marker); };
-    bool all = is_marked("ktl-to-go"), fixes_root = all || is_marked("ktl-root");
-    if (fixes_root)
-        ktl_set_exe_path(root);
-    std::filesystem::path around = root;
-    if (ktl::equal_ignoring_case(around.filename().string(), "Program"))
-        around = around.parent_path();
-    if (all || is_marked("ktl-home"))
-        ktl_set_home((around / "Skarvel").string());
-    if (all || is_marked("ktl-data"))
-        ktl_set_cfg_path((around / "ProgramData").string());
-    return fixes_root;
+    return a == b || tvk_same_file(a, b);
 }
 
 void set_roots(ktl_env_t &env) {
@@ -71,7 +46,7 @@ void set_roots(ktl_env_t &env) {
 bool read_symbols(ktl_env_t &env, bool is_portable) {
     ktl_sym_t &sym = *env.ktl_sym;
     sym.file = gen_path({env.path_user_cfg, "ktl.cfg"});
-    bool is_new = !exists(sym.file);
+    bool is_new = !tvk_exists(sym.file);
     int error = tvk_sym_file_read(env.stored_symbols, sym.file);
     sym.sym_file = env.stored_symbols;
     ktl::define_symbols(env);
@@ -103,9 +78,10 @@ void set_variables(const ktl_env_t &env) {
 // The shared settings of version 5.10, once: what is removed from the new folder stays removed. The copy
 // takes its place when it is complete, so a start that was cut short is made up for.
 void take_over_old_settings(const ktl_env_t &env) {
-    bool all = !exists(env.path_all_cfg);
-    bool old_cfg = all && exists(env.path_all_cfg_old), old_scanners = exists(env.path_cfg_scanner_old);
-    if (exists(env.path_cfg_scanner) || (!old_cfg && !old_scanners))
+    bool all = !tvk_exists(env.path_all_cfg);
+    bool old_cfg = all && tvk_exists(env.path_all_cfg_old),
+         old_scanners = tvk_exists(env.path_cfg_scanner_old);
+    if (tvk_exists(env.path_cfg_scanner) || (!old_cfg && !old_scanners))
         return;
     const std::string &target = all ? env.path_all_cfg : env.path_cfg_scanner;
     std::string copy = target + "-" + std::to_string(::getpid());
@@ -145,7 +121,7 @@ void save_crash_log(const std::string &log) {
     std::string dump = gen_path({tvk_split_path(log), "scan.dump"});
     if (tvk_copy_file(log, file, 0) != 0
         || tvk_copy_mem_to_file("Saved after crash\n", file, COPY_APPEND) != 0
-        || (exists(dump) && tvk_copy_file(dump, file, COPY_APPEND) != 0))
+        || (tvk_exists(dump) && tvk_copy_file(dump, file, COPY_APPEND) != 0))
         ktl_read_env_msg(lingo_get_string("startup", "ERROR: can't save log file"), false);
 }
 
@@ -165,11 +141,11 @@ void open_log(ktl_env_t &env, cstr log_id, bool log_stdout) {
 
 // What is new in the shipped list joins the one in use.
 void update_list(const std::string &shipped, const std::string &used) {
-    if (!exists(shipped))
+    if (!tvk_exists(shipped))
         return;
-    int error = exists(used) ? ktl::update_shared_cfg(
+    int error = tvk_exists(used) ? ktl::update_shared_cfg(
                     [&](int mode) { return ktl_cfg_new_merge_files_if_new(shipped, used, mode); })
-                             : tvk_copy_file(shipped, used, COPY_KEEP_EXISTING | COPY_SHARED);
+                                 : tvk_copy_file(shipped, used, COPY_KEEP_EXISTING | COPY_SHARED);
     if (error)
         LogPrint(1, "ktl_env_copy_templates: ERROR %d >%s<>%s<\n", error, shipped.c_str(), used.c_str());
 }
@@ -188,7 +164,7 @@ void copy_templates(const ktl_env_t &env) {
     for (const auto &folder : folders) {
         std::string src = gen_path({env.path_ktl_root, folder.name});
         number++;
-        if (!exists(src))
+        if (!tvk_exists(src))
             continue;
         failed += copy_dir(src, folder.dst, COPY_KEEP_EXISTING | COPY_SHARED);
         std::string line = ktl::format("ktl_env_copy_templates(%d): %d >%s<>%s<\n", number, failed,
@@ -199,13 +175,31 @@ void copy_templates(const ktl_env_t &env) {
     update_list(env.file_src_user_list, env.file_dst_user_list);
     update_list(env.file_src_modes_list, env.file_dst_modes_list);
     if (failed)
-        ktl_read_env_msg("WARNING: can't copy templates", false);
+        ktl_read_env_msg(lingo_get_string("startup", "WARNING: can't copy templates"), false);
 }
 
 } // namespace
 
+bool ktl_read_markers() {
+    std::string root = ktl_get_running_root();
+    if (root.empty())
+        return false;
+    auto is_marked = [&](const char *marker) { return tvk_exists(root + "/" + marker); };
+    bool all = is_marked("ktl-to-go"), fixes_root = all || is_marked("ktl-root");
+    if (fixes_root)
+        ktl_set_exe_path(root);
+    std::filesystem::path around = root;
+    if (ktl::equal_ignoring_case(around.filename().string(), "Program"))
+        around = around.parent_path();
+    if (all || is_marked("ktl-home"))
+        ktl_set_home((around / "Skarvel").string());
+    if (all || is_marked("ktl-data"))
+        ktl_set_cfg_path((around / "ProgramData").string());
+    return fixes_root;
+}
+
 std::unique_ptr<ktl_env_t> ktl_read_env(cstr version, cstr log_id, bool check_first, bool log_stdout) {
-    bool is_portable = read_markers();
+    bool is_portable = ktl_read_markers();
     init_default_option();
     if (StartRemoteCtrlServer)
         ktl::ui_port.start_remote_ctrl(remote_ctrl_port);

@@ -8,6 +8,10 @@
 extern int StartRemoteCtrlServer;       // 1: other programs can control this one
 extern std::string ktl_env_script_name; // of the script that it runs
 
+// Marker files beside "bin" tell that an installation carries its data with it, on a stick for example. Sets
+// the places that they fix, as ktl_read_env does. True when the root of the program is among them.
+bool ktl_read_markers();
+
 // Once a process, on the main thread, before any window. `version` stands in the log, whose file the symbol
 // `log_id` names; without it none is opened. With `check_first` a new user is led through the set-up. When a
 // folder cannot be used the user is told and the program ends, with status 0.

@@ -45,7 +45,7 @@ bool is_file_name(cstr id) {
 } // namespace
 
 int ktl_scanner_cfg_exist(cstr path, cstr id) {
-    return is_file_name(id) && tvk_access(gen_path({folder(path), id}), F_OK) == 0;
+    return is_file_name(id) && tvk_exists(gen_path({folder(path), id}));
 }
 
 ktl_scanner_cfg_t ktl_scanner_cfg_read_file(cstr path, cstr id) {

@@ -190,6 +190,12 @@ int status_get_str(int code, std::string &text) {
     return row ? row->typ : warning;
 }
 
+std::string status_text(int code) {
+    std::string text;
+    status_get_str(code, text);
+    return text;
+}
+
 std::string status_format(cstr text, int number) {
     std::string result;
     int places = 0;

@@ -58,6 +58,8 @@ struct ui_port_t {
     std::function<void()> init_modes;
     // Of a button at rest.
     std::function<rgb()> button_color;
+    // The window system knows more names than parse_color; by default none, and no line in the log.
+    std::function<std::optional<rgb>(cstr name)> color_by_name = [](cstr) { return std::nullopt; };
 };
 
 extern ui_port_t ui_port;

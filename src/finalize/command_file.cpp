@@ -1,5 +1,6 @@
 #include "finalize/command_file.h"
 
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lex_text.h"
 #include "finalize/status.h"
@@ -192,6 +193,15 @@ std::string command_file_path(cstr capture_path) {
 
 std::string position_file_path(cstr capture_path) {
     return command_file_path(capture_path) + ".pos";
+}
+
+std::string append_note_path(cstr capture_path) {
+    return position_file_path(capture_path) + "-append";
+}
+
+bool remove_position_files(cstr capture_path) {
+    return tvk_unlink(position_file_path(capture_path)) == 0
+           && tvk_unlink(append_note_path(capture_path)) == 0;
 }
 
 command_reader::command_reader(cstr path, const job_log &log)

@@ -15,6 +15,10 @@ namespace ktl::finalize {
 
 std::string command_file_path(cstr capture_path);
 std::string position_file_path(cstr capture_path);
+// Beside the position file: which statement last began to append, and how long its file was before.
+std::string append_note_path(cstr capture_path);
+// Both of them. False when one stays.
+bool remove_position_files(cstr capture_path);
 
 enum keyword : int {
     KEY_HEAD = 20000,

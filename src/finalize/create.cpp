@@ -60,12 +60,13 @@ std::string real_folder(cstr path) {
 
 class builder {
 public:
-    builder(cstr jobid, ktl_cfg_t &marker, const finalize_stop_test_t &stop_test)
+    builder(cstr jobid, ktl_cfg_t &marker, const finalize_stop_test_t &stop_test, const stop_flag *interrupt)
         : marker_(marker),
           ticket_(finalize_read_ticket(marker)),
           capture_(ticket_.capture_path),
           jobid_(jobid.str()),
-          stop_test_(stop_test) {}
+          stop_test_(stop_test),
+          interrupt_(interrupt) {}
     int build();
 
 private:
@@ -83,10 +84,13 @@ private:
     void check_outputs();
     std::string removal_list() const;
     void write_deletion(bool has_list);
+    void sync_script_files();
     void install(const std::string &head);
 
     void put(const std::string &text) { std::fputs(text.c_str(), body_.get()); }
     bool run(const char *title, cstr function);
+    void run_if_defined(const char *title, cstr function);
+    void index_pages();
     bool uses_special(const img_list_entry_t &entry) const {
         return entry.flag & IMG_FLAG_SPECIAL && !ignore_special_;
     }
@@ -98,6 +102,7 @@ private:
     const finalize_ticket_t ticket_;
     const std::string capture_, jobid_;
     const finalize_stop_test_t &stop_test_;
+    const stop_flag *const interrupt_;
     job_log log_;
     std::string head_;
     unique_file body_; // the script writes to it too
@@ -130,11 +135,11 @@ int builder::build() {
             return FINALIZE_OK;
         }
         const std::unique_ptr<tvk_lock_t> lock = lock_job(capture_, log_);
-        if (!ticket_.output_complete && tvk_access(command_file, F_OK) == 0)
+        if (!ticket_.output_complete && tvk_exists(command_file))
             log_.line("finalize job file check FAILED");
         tvk_unlink(command_file);
         // It would make the new file skip statements.
-        if (tvk_unlink(position_file_path(capture_)) != 0)
+        if (!remove_position_files(capture_))
             log_.fail(FINALIZE_ERR_OPEN_POS, "ERROR: Unable to remove the pos file");
         body_.reset(tvk_fopen(body_file, "w+b"));
         if (!body_)
@@ -209,13 +214,14 @@ void builder::build_outputs() {
     else
         put(statement("finish", {selection_.list->list}));
 
-    if (ticket_.delete_previous && tvk_access(removal_list_path(), F_OK) == 0) {
+    if (ticket_.delete_previous && tvk_exists(removal_list_path())) {
         std::optional<std::string> previous = tvk_read_file_to_mem(removal_list_path());
         if (!previous)
             log_.fail(FINALIZE_ERR_OPEN_REMOVAL_LIST, "ERROR((12): Unable to open ->%s<-",
                       removal_list_path().c_str());
         head_ += *previous;
     }
+    sync_script_files();
     install(head_);
     if (tvk_copy_mem_to_file(removal_list(), removal_list_path(), 0) != 0)
         log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path().c_str());
@@ -224,6 +230,12 @@ void builder::build_outputs() {
 bool builder::run(const char *title, cstr function) {
     log_.line("Execute function: %s", title);
     return script_.has(function) && script_.run(function, 0, int(selection_.pages.size()));
+}
+
+// After one that broke off an output would be missing or wrong, and nothing else would tell.
+void builder::run_if_defined(const char *title, cstr function) {
+    if (!run(title, function) && script_.has(function))
+        log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute %s", function.c_str());
 }
 
 void builder::load_script() {
@@ -236,6 +248,7 @@ void builder::load_script() {
 
     img_mng_set_scan_counter_vars(selection_.head, *script_);
     script_->finalize_active = 1;
+    script_->stop = interrupt_;
     script_->log = log_.get();
     trace_.emplace(script_, log_, selection_.images);
     script_.set("__finalize__", 1);
@@ -249,9 +262,9 @@ void builder::load_script() {
     script_.set("finalize_user", ticket_.user);
     script_.set("ktl_finalize_user", ticket_.ktl_user);
     ignore_special_ = script_.number("__finalize_ignore_special__");
-    run("init script", "init_script");
+    run_if_defined("init script", "init_script");
     script_.set("finalize_flags", ticket_.flags);
-    run("init finalize", "init_finalize");
+    run_if_defined("init finalize", "init_finalize");
     if (!script_.number("__var_trace_log_on__"))
         trace_.reset();
     has_text_files_ = script_.number("__var_text_file_on__") && script_.has("__func_text_file__");
@@ -317,27 +330,31 @@ void builder::check_destination() {
         log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", image_path_.c_str());
 }
 
-void builder::write_pages() {
-    if (trace_)
-        trace_->start();
-    // Without these a PDF would be missing or its call cut short, and nothing else would tell.
-    auto run_multi_page = [this](const char *title, cstr function) {
-        if (!run(title, function) && script_.has(function))
-            log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute %s", function.c_str());
-    };
-    script_.set("page_number", 0);
-    script_.set("file_id", "multi-page");
-    run_multi_page("generate multi page names", "__func_generate_multi_page_names__");
+// The pages would be named by stale values when this fails.
+void builder::index_pages() {
     bool indexed = true;
-    file_list_set_nth_func(*selection_.list,
-                           [&](file_list_t &list, file_list_pos_t previous, file_list_pos_t slot) {
-                               indexed &= img_mng_file_list_nth_func(list, previous, slot, *script_);
-                           });
+    file_list_set_nth_func(
+        *selection_.list, [&](file_list_t &list, file_list_pos_t previous, file_list_pos_t slot) {
+            indexed = indexed && img_mng_file_list_nth_func(list, previous, slot, *script_);
+        });
     file_list_clr_nth(*selection_.list);
     file_list_calc_nth(*selection_.list);
     file_list_set_nth_func(*selection_.list, {});
-    if (!indexed) // the pages would be named by stale values
-        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write the page index");
+    if (indexed)
+        return;
+    script_.check_stop();
+    if (script_->error)
+        log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute page index");
+    log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write the page index");
+}
+
+void builder::write_pages() {
+    if (trace_)
+        trace_->start();
+    script_.set("page_number", 0);
+    script_.set("file_id", "multi-page");
+    run_if_defined("generate multi page names", "__func_generate_multi_page_names__");
+    index_pages();
 
     put("multi\n");
     images_left_ = int(std::ranges::count_if(
@@ -353,8 +370,8 @@ void builder::write_pages() {
 
     script_.set("page_number", 1000000000);
     name_multi_page_list_sort(script_->multi_page_list);
-    run_multi_page("generate multi page prefixe", "__func_generate_multi_page_prefixe__");
-    run_multi_page("generate multi page postfixe", "__func_generate_multi_page_postfixe__");
+    run_if_defined("generate multi page prefixe", "__func_generate_multi_page_prefixe__");
+    run_if_defined("generate multi page postfixe", "__func_generate_multi_page_postfixe__");
     put("single\n");
     name_multi_page_list_print(body_.get(), script_->multi_page_list);
     if (pdftk_mpage_print(script_->pdftk_mpage, body_.get()) != 0)
@@ -399,7 +416,7 @@ void builder::describe_page(const img_list_entry_t &entry) {
 
     auto path = [&](page_file kind) { return page_path(capture_, kind, id); };
     auto extension = [&](page_file kind) { // a placeholder has no files, and a page need not have a preview
-        return tvk_get_img_ext(tvk_access(path(kind), F_OK) == 0 ? tvk_read_img_format(path(kind)) : -1);
+        return tvk_get_img_ext(tvk_exists(path(kind)) ? tvk_read_img_format(path(kind)) : -1);
     };
     script_.set("image_src", path(uses_special(entry) ? page_file::special : page_file::image));
     script_.set("image_src_org", path(page_file::image));
@@ -460,7 +477,9 @@ void builder::write_image(const img_list_page_t &page, int pos) {
 // Empty when the page has no text file.
 std::string builder::text_file_statement(const name_page_t &page) {
     log_.line("Execute function: text file");
-    std::string name = script_.run("__func_text_file__", page) ? script_.text("__var_text_file__") : "";
+    if (!script_.run("__func_text_file__", page))
+        log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute __func_text_file__");
+    std::string name = script_.text("__var_text_file__");
     if (name.empty())
         return "";
     std::string path = gen_path({text_path_, name});
@@ -472,8 +491,11 @@ std::string builder::text_file_statement(const name_page_t &page) {
     script_->file_check_list.push_back(path);
 
     log_.line("Execute function: text entry");
-    std::string text = script_.run("__func_text_entry__", page) ? script_.text("__var_text_entry__")
-                                                                : "Missing text entry in numbering script.";
+    std::string text = "Missing text entry in numbering script.";
+    if (script_.run("__func_text_entry__", page))
+        text = script_.text("__var_text_entry__");
+    else if (script_.has("__func_text_entry__"))
+        log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute __func_text_entry__");
     std::string lines;
     for (std::size_t start = 0, end; start < text.size(); start = end) {
         end = std::min(text.find('\n', start), text.size() - 1) + 1;
@@ -502,7 +524,7 @@ void builder::check_outputs() {
     if (clash)
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR(42): Doublette found");
     for (const std::string &file : script_->file_check_list)
-        if (ticket_.merge && tvk_access(file, F_OK) == 0) {
+        if (ticket_.merge && tvk_exists(file)) {
             log_.line("ERROR(45): File >%s< exist", file.c_str());
             clash = true;
         }
@@ -536,6 +558,14 @@ void builder::write_deletion(bool has_list) {
     put(ticket_.delete_job == FINALIZE_ONLY_DELETE ? "deleted\n" : "finalized_deleted\n");
 }
 
+// The pieces of the trace log and the metadata of the pages. A run that resumes after a power cut would find
+// them empty, and make its outputs from that without a complaint.
+void builder::sync_script_files() {
+    unique_fd folder(tvk_open(job_tmp_path(), O_RDONLY));
+    if (!folder || ::syncfs(folder.get()) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", job_tmp_path().c_str());
+}
+
 // The command file appears whole and on disk, or not at all.
 void builder::install(const std::string &head) {
     std::string path = command_file_path(capture_);
@@ -553,11 +583,12 @@ void builder::install(const std::string &head) {
 
 } // namespace ktl::finalize
 
-int finalize_create_job_file(cstr jobid, const finalize_stop_test_t &stop_test) {
+int finalize_create_job_file(cstr jobid, const finalize_stop_test_t &stop_test,
+                             const ktl::stop_flag *interrupt) {
     if (jobid.empty())
         return FINALIZE_ERR_NO_JOBID;
     std::shared_ptr<ktl_cfg_t> marker = ktl_cfg_open(finalize_marker_path(jobid, finalize_marker::job), 255);
     if (!marker || marker->error)
         return FINALIZE_ERR_OPEN_TICKET;
-    return ktl::finalize::builder(jobid, *marker, stop_test).build();
+    return ktl::finalize::builder(jobid, *marker, stop_test, interrupt).build();
 }

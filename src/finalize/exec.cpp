@@ -2,6 +2,7 @@
 
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
@@ -43,6 +44,8 @@ int run::execute(int &outcome) {
         run_statements();
         fail_for_collected_errors();
         sync_written();
+        if (!note_in_ticket(FINALIZE_KEY_OUTCOME, outcome_))
+            log_.line("WARNING: write finalize job file");
         finish_job_files();
         log_.line("Ready");
         outcome = outcome_;
@@ -54,7 +57,7 @@ int run::execute(int &outcome) {
     }
     list_.reset();
     lock_.reset();
-    if (result == FINALIZE_DESTROYED) // the next start goes on with the folder as it is
+    if (result == FINALIZE_DESTROYED || result == FINALIZE_PAUSED) // the next run needs the folder as it is
         return result;
     if (move_log_files_) {
         log_.line("move log files to image dir");
@@ -186,7 +189,7 @@ void run::save_pos() {
     if (recovered())
         return;
     saved_pos_ = true;
-    unique_fd file(tvk_open(position_file_path(capture_path_), O_RDWR | O_CREAT, 0600));
+    unique_fd file(tvk_open(position_file_path(capture_path_), O_RDWR | O_CREAT, own_file_mode()));
     if (!file && errno == ENOENT) // the job has deleted its own folder
         return;
     if (!file)
@@ -211,13 +214,18 @@ bool run::skip_recovered(const char *operation, bool is_done) {
     return true;
 }
 
+bool run::note_in_ticket(const char *key, int value) const {
+    std::shared_ptr<ktl_cfg_t> ticket = ktl_cfg_open(finalize_marker_path(jobid_, finalize_marker::job), 0);
+    return ticket && ktl_cfg_id_set_int(&ticket->item, key, value) == 0 && ktl_cfg_write(ticket.get()) == 0;
+}
+
 void run::finish_job_files() {
     std::string file = command_file_path(capture_path_);
     log_.line("move finalize job file to log");
     if (tvk_rename(file, command_file_path(gen_path({capture_path_, "log"}))) != 0)
         tvk_unlink(file);
     log_.line("unlink finalize job pos file");
-    tvk_unlink(position_file_path(capture_path_));
+    remove_position_files(capture_path_);
 }
 
 std::string run::job_tmp_path() const {
@@ -228,7 +236,7 @@ std::string run::job_tmp_path() const {
 void run::move_logs_to_tmp() {
     move_log_files_tmp_ = true;
     std::string from = gen_path({capture_path_, "log"}), to = gen_path({job_tmp_path(), "log"});
-    if (!exists(from) || !make_folder(to) || copy_dir(from, to, 0) != 0)
+    if (!tvk_exists(from) || !make_folder(to) || copy_dir(from, to, 0) != 0)
         return log_.line("finalize_exec_move_log_files_tmp: WARNING copy >%s<->%s<", from.c_str(),
                          to.c_str());
     log_.continue_in(to);
@@ -236,7 +244,7 @@ void run::move_logs_to_tmp() {
 }
 
 void run::move_capture_to(const std::string &folder) {
-    if (!exists(capture_path_))
+    if (!tvk_exists(capture_path_))
         return;
     try {
         if (!make_folder(folder) || copy_dir(capture_path_, folder, COPY_SHARED, interrupt_) != 0)
@@ -286,9 +294,7 @@ void run::abort_lock() {
     if (!change_list_flags(IMG_HEAD_ABORT_LOCK, 0))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(128): read src head");
     // The command file and its position go with the capture folder, so the ticket has to remember this.
-    std::shared_ptr<ktl_cfg_t> ticket = ktl_cfg_open(finalize_marker_path(jobid_, finalize_marker::job), 0);
-    if (!ticket || ktl_cfg_id_set_int(&ticket->item, FINALIZE_KEY_OUTPUT_COMPLETE, 1) != 0
-        || ktl_cfg_write(ticket.get()) != 0)
+    if (!note_in_ticket(FINALIZE_KEY_OUTPUT_COMPLETE, 1))
         log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
     save_pos();
 }
@@ -325,4 +331,10 @@ int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t 
     if (ticket->capture_path.empty())
         return FINALIZE_ERR_NO_CAPTURE_PATH;
     return ktl::finalize::run(jobid, ticket->capture_path, stop_test, interrupt).execute(outcome);
+}
+
+int finalize_finished_outcome(cstr jobid) {
+    std::optional<finalize_ticket_t> ticket = finalize_read_ticket(jobid, finalize_marker::job);
+    return ticket && !tvk_exists(ktl::finalize::command_file_path(ticket->capture_path)) ? ticket->outcome
+                                                                                         : 0;
 }

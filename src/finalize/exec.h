@@ -23,3 +23,7 @@ extern finalize_prop_t finalize_prop;
 // resumes, also after a kill. Whatever a run has made is on disk before it deletes a folder or succeeds.
 [[nodiscard]] int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t &stop_test = {},
                                          const ktl::stop_flag *interrupt = nullptr);
+
+// The outcome of a run that came to its end just before its program was killed: such a job is still in the
+// queue, but has nothing left to resume and must not be built again. 0 for every other job.
+int finalize_finished_outcome(cstr jobid);

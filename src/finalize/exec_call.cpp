@@ -13,7 +13,6 @@
 #include <clocale>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <langinfo.h>
 
 namespace ktl::finalize {
@@ -48,11 +47,6 @@ std::vector<std::string> variables_for(cstr program) {
     return {};
 }
 
-bool same_file(const std::string &a, const std::string &b) {
-    std::error_code missing;
-    return std::filesystem::equivalent(a, b, missing);
-}
-
 } // namespace
 
 // A call that an earlier run has passed is judged by its file alone. While such a call runs again, this note
@@ -62,7 +56,7 @@ std::string run::repeated_call_file() const {
 }
 
 void run::drop_repeated_call() {
-    if (!exists(repeated_call_file()))
+    if (!tvk_exists(repeated_call_file()))
         return;
     if (std::optional<std::string> unfinished = tvk_read_file_to_mem(repeated_call_file());
         unfinished && crash_pos_ >= 0)
@@ -128,7 +122,7 @@ void run::prepare_call(callpar_t &call) {
     }
     if (call.log && call.logfile.empty())
         call.logfile = gen_path({capture_path_, "log", "call-sh.log"});
-    if (same_file(call.srcfile, call.withext)) // to remove the copy would remove the source
+    if (tvk_same_file(call.srcfile, call.withext)) // to remove the copy would remove the source
         call.withext.clear();
     if (!call.withext.empty() && tvk_copy_file(call.srcfile, call.withext, COPY_LAZY) != 0) {
         tvk_unlink(call.withext);
@@ -155,7 +149,7 @@ int run::attempt_call(const callpar_t &call) {
         log_.line("finalize_exec_call ERROR copy file >%s<->%s<", call.tmpfile.c_str(), call.dstfile.c_str());
         result = FINALIZE_ERR_COPY;
     }
-    if (result == FINALIZE_OK && !exists(call.dstfile)) {
+    if (result == FINALIZE_OK && !tvk_exists(call.dstfile)) {
         log_.line("finalize_exec_call ERROR(125) call cmd >%s<", command.c_str());
         log_.line("finalize_exec_call ERROR(126)      dst >%s< does't exist", call.dstfile.c_str());
         result = FINALIZE_ERR_COPY;
@@ -207,7 +201,7 @@ void run::batch(const statement_t &statement) {
     std::string script = tvk_path_to_unix(head_.batch_file), log_dir = tvk_path_to_unix(head_.tmp_dir);
     bool complete = true;
     for (int error = 105; const std::string &path : {std::string(bash), call_sh, src, script, log_dir}) {
-        if (!exists(path)) {
+        if (!tvk_exists(path)) {
             log_.line("ERROR(%d): missing >%s<", error, path.c_str());
             complete = false;
         }

@@ -2,6 +2,7 @@
 #include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
 #include "common/copy_dir.h"
@@ -50,10 +51,6 @@ std::string folder_of(const std::string &file) {
 
 } // namespace
 
-bool exists(cstr path) {
-    return tvk_access(path, F_OK) == 0;
-}
-
 // Also notes the folder as written to. Statements ask before they find that they are done already: the run
 // that did them may have been killed before its files were on disk.
 bool run::make_folder(const std::string &folder) {
@@ -97,10 +94,10 @@ void run::transfer(const statement_t &statement) {
                   kind.folder_error, folder_of(dst).c_str());
     struct stat source {};
     bool has_source = tvk_stat(src, source) == 0;
-    if (skip_recovered(kind.operation, kind.copies && has_source ? is_whole(dst) : exists(dst)))
+    if (skip_recovered(kind.operation, kind.copies && has_source ? is_whole(dst) : tvk_exists(dst)))
         return;
     // The run before was killed between this move and the note of it.
-    bool moved_already = !kind.copies && !saved_pos_ && !has_source && exists(dst);
+    bool moved_already = !kind.copies && !saved_pos_ && !has_source && tvk_exists(dst);
     bool done =
         moved_already
         || (has_source && !S_ISDIR(source.st_mode)
@@ -124,7 +121,7 @@ void run::copy_folder(const std::string &src, const std::string &dst) {
 
 void run::create_dir(const std::string &folder) {
     log_.line("finalize_exec_create_dir >%s<", folder.c_str());
-    if (skip_recovered("create_dir", exists(folder)))
+    if (skip_recovered("create_dir", tvk_exists(folder)))
         return;
     if (!make_folder(folder))
         log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(115): create dst dir %s", folder.c_str());
@@ -136,7 +133,7 @@ void run::remove(int keyword, const std::string &path) {
     log_.line("finalize_exec_%s >%s<", kind.operation, path.c_str());
     // These clear the way for the outputs; repeated, they would take what has been made since.
     bool clears_the_way = keyword == KEY_DELETE_DST_DIR || (keyword == KEY_DELETE_FILE && !started_);
-    bool is_there = exists(path);
+    bool is_there = tvk_exists(path);
     if (skip_recovered(kind.operation, clears_the_way || !is_there))
         return;
     if (path.empty())
@@ -165,8 +162,31 @@ void run::text_file(const std::string &path, const std::string &text) {
     save_pos();
 }
 
+// How much of the text is in the file already: a run that was killed, or whose disk ran full, may have
+// appended all or some of it without saving its position. Else notes where the text is going to stand.
+std::size_t run::begin_append(std::string_view text, const std::string &path) {
+    struct {
+        std::int64_t position, file_size;
+    } note{};
+    unique_fd note_file(tvk_open(append_note_path(capture_path_), O_RDWR | O_CREAT, own_file_mode()));
+    if (!note_file && errno == ENOENT) // the job has deleted its own folder
+        return 0;
+    if (read_all(note_file.get(), &note, sizeof note) == sizeof note && note.position == cur_pos_) {
+        std::string found(text.size(), '\0');
+        unique_fd file(tvk_open(path, O_RDONLY));
+        ssize_t length = read_all_at(file.get(), found.data(), found.size(), note.file_size);
+        if (length > 0 && text.starts_with(std::string_view(found).substr(0, length)))
+            return length;
+    }
+    struct stat status {};
+    note = {cur_pos_, tvk_stat(path, status) == 0 ? status.st_size : 0};
+    if (!write_all_at(note_file.get(), &note, sizeof note, 0))
+        log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
+    return 0;
+}
+
 void run::echo(const std::string &text, const std::string &path, bool append) {
-    if (exists(folder_of(path)))
+    if (tvk_exists(folder_of(path)))
         make_folder_for(path); // only to note it
     if (skip_recovered("echo"))
         return;
@@ -179,7 +199,8 @@ void run::echo(const std::string &text, const std::string &path, bool append) {
     }
     if (!file)
         log_.fail(FINALIZE_ERR_OPEN_FILE, "finalize_exec_start: ERROR(122) open file >%s<", path.c_str());
-    if (!write_all(file.get(), text) || ::close(file.release()) != 0)
+    std::string_view missing = std::string_view(text).substr(append ? begin_append(text, path) : 0);
+    if (!write_all(file.get(), missing) || ::close(file.release()) != 0)
         log_.fail(FINALIZE_ERR_WRITE, "finalize_exec_echo: ERROR write file >%s<", path.c_str());
     save_pos();
 }

@@ -47,7 +47,7 @@ void write_row(ktl_cfg_handle_t list, const finalize_row_t &row) {
 
 std::optional<std::vector<finalize_row_t>> finalize_read_job_list() {
     std::vector<finalize_row_t> rows;
-    if (tvk_access(job_list_path(), F_OK) != 0)
+    if (!tvk_exists(job_list_path()))
         return rows;
     std::shared_ptr<ktl_cfg_t> list = ktl_cfg_open_read(job_list_path());
     if (!list || list->error)
@@ -65,8 +65,7 @@ std::optional<std::vector<finalize_row_t>> finalize_read_job_list() {
 
 bool finalize_write_job_list(const std::vector<finalize_row_t> &rows) {
     std::string path = job_list_path(), draft = path + "-tmp";
-    if (tvk_access(path, F_OK) == 0
-        && tvk_copy_file(path, gen_path({KTL_ENV->path_tmp, "job-list-undo"}), COPY_LAZY))
+    if (tvk_exists(path) && tvk_copy_file(path, gen_path({KTL_ENV->path_tmp, "job-list-undo"}), COPY_LAZY))
         LogPrint(1, "tvk_finalize_write_jobs: WARNING no undo file\n");
     // Under another name, since a configuration refuses to replace a damaged file.
     tvk_unlink(draft);

@@ -1,6 +1,9 @@
 #include "finalize/job_script.h"
 
+#include "base/core/flags.h"
 #include "base/files/path.h"
+#include "finalize/job_log.h"
+#include "finalize/status.h"
 
 namespace ktl::finalize {
 
@@ -10,11 +13,23 @@ bool job_script::load(cstr file, cstr job_name, cstr capture_path, cstr active_t
 }
 
 bool job_script::run(cstr function, int pos, int images) {
-    return name_exec_script(name_.get(), 0, function, {.pos = pos, .images = images}) == 0;
+    return execute(0, function, {.pos = pos, .images = images}, nullptr);
 }
 
 bool job_script::run(cstr function, const name_page_t &page, std::string *image_name) {
-    return name_exec_script(name_.get(), NAME_EXEC_PAGE, function, page, image_name) == 0;
+    return execute(NAME_EXEC_PAGE, function, page, image_name);
+}
+
+bool job_script::execute(int flags, cstr function, const name_page_t &page, std::string *image_name) {
+    if (name_exec_script(name_.get(), flags, function, page, image_name) == 0)
+        return true;
+    check_stop(); // else the caller would go on without the function, or blame the script
+    return false;
+}
+
+void job_script::check_stop() const {
+    if (name_->stop && name_->stop->is_set())
+        throw failure{FINALIZE_STOPPED};
 }
 
 } // namespace ktl::finalize

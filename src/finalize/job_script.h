@@ -19,9 +19,11 @@ public:
     // False when the job has switched every output format off. A script written by hand does not tell.
     bool has_formats() const { return name_sym_get_int(*name_, "__var_active_finalize_programs__") != 0; }
     bool has(cstr function) const { return name_has_function(*name_, function); }
-    // False when the function is missing or fails.
+    // False when the function is missing or fails. Throws FINALIZE_STOPPED when the stop flag ended it.
     bool run(cstr function, int pos = 0, int images = 0);
     bool run(cstr function, const name_page_t &page, std::string *image_name = nullptr);
+    // Throws FINALIZE_STOPPED when the script's stop flag is raised.
+    void check_stop() const;
 
     // Empty and 0 for what the script lacks.
     std::string text(cstr variable) const { return name_sym_get_str(*name_, variable).value_or(""); }
@@ -29,6 +31,8 @@ public:
     void set(cstr variable, name_value_t value) { name_sym_put_val(*name_, variable, std::move(value)); }
 
 private:
+    bool execute(int flags, cstr function, const name_page_t &page, std::string *image_name);
+
     std::shared_ptr<name_t> name_;
 };
 

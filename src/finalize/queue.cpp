@@ -1,6 +1,7 @@
 #include "finalize/queue.h"
 
 #include "base/core/log.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/copy_dir.h"
@@ -25,6 +26,17 @@ constexpr std::pair<finalize_marker, int> marker_states[] = {
 
 void remove_old_markers(cstr jobid) {
     finalize_marker_remove(jobid, {paused, ready, modified, error, deleted, deleted2});
+}
+
+std::string trash_path() {
+    return gen_path({KTL_ENV->path_tmp, "finalize-trash"});
+}
+
+// A book leaves tens of thousands of files, too many to wait for; and a new run of the job may want the name
+// of their folder at once.
+bool move_to_trash(const std::string &folder) {
+    std::string place = gen_path({trash_path(), "XXXXXX"});
+    return cre_dir(nullptr, trash_path()) == 0 && ::mkdtemp(place.data()) && tvk_rename(folder, place) == 0;
 }
 
 void read_image_path(finalize_row_t &row, finalize_marker marker) {
@@ -104,6 +116,7 @@ void finalize_queue::check_new_jobs() {
     for (const std::string &jobid : finalize_marked_jobs(modified))
         if (finalize_row_t *row = row_of(jobid); row && row->status & FINALIZE_ENDED & ~FINALIZE_MODIFIED)
             set_status(*row, FINALIZE_MODIFIED);
+    empty_trash();
 }
 
 void finalize_queue::pick_up(const std::string &jobid) {
@@ -255,9 +268,24 @@ void finalize_queue::clear_list() {
 void finalize_queue::discard(const std::string &jobid) {
     finalize_marker_remove(jobid, {job});
     remove_old_markers(jobid);
-    if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid}); tvk_access(folder, F_OK) == 0)
-        del_dir(folder);
+    if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid});
+        tvk_exists(folder) && !move_to_trash(folder))
+        del_dir(folder); // the disk is full, and the room is needed most
+    has_trash_ = true;
     erase_row(jobid);
+}
+
+void finalize_queue::empty_trash() {
+    bool is_busy =
+        emptying_.valid() && emptying_.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+    if (is_busy || !std::exchange(has_trash_, false) || !tvk_exists(trash_path()))
+        return;
+    std::vector<std::string> names = dir_list(trash_path()).value_or(std::vector<std::string>());
+    if (!names.empty())
+        emptying_ = std::async(std::launch::async, [trash = trash_path(), names] {
+            for (const std::string &name : names)
+                del_dir(gen_path({trash, name}));
+        });
 }
 
 // On the worker's thread. Progress that nobody has read yet is overtaken by the next.

@@ -10,6 +10,7 @@
 #include "finalize/ticket.h"
 #include "finalize/worker.h"
 
+#include <future>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -40,7 +41,8 @@ public:
 
     bool start_auto = true;
 
-    // Takes in new tickets and notes edited jobs. The first look loads the queue as it was left.
+    // Takes in new tickets and notes edited jobs. The first look loads the queue as it was left. The
+    // temporary files of removed jobs are deleted from here on, by a thread of their own.
     void check_new_jobs();
     // Starts the job of rank 1 if it waits, unless the start is by hand or a job has just been paused.
     void start_jobs();
@@ -69,6 +71,7 @@ private:
     void add_row(const std::string &jobid, finalize_marker marker, int status);
     void erase_row(const std::string &jobid);
     void discard(const std::string &jobid);
+    void empty_trash();
     void set_status(finalize_row_t &row, int status);
     void start(finalize_row_t &row);
     void post(const finalize_status_t &report);
@@ -85,6 +88,8 @@ private:
     std::vector<finalize_row_t> rows_;
     std::string held_by_; // the job whose pause holds the others up
     std::set<std::string> told_;
+    bool has_trash_ = true; // an earlier program may have left some
+    std::future<void> emptying_;
 
     std::mutex reports_mutex_;
     std::vector<finalize_status_t> reports_;

@@ -10,8 +10,6 @@
 
 namespace ktl::finalize {
 
-bool exists(cstr path);
-
 // Every step throws a failure when it cannot be done.
 class run {
 public:
@@ -30,6 +28,7 @@ private:
     bool recovered() const { return cur_pos_ <= crash_pos_; }
     bool is_whole(cstr output) const;
     bool skip_recovered(const char *operation, bool is_done = true);
+    bool note_in_ticket(const char *key, int value) const;
     void finish_job_files();
     void move_logs_to_tmp();
     void move_capture_to(const std::string &folder);
@@ -51,6 +50,7 @@ private:
     void remove(int keyword, const std::string &path);
     void text_file(const std::string &path, const std::string &text);
     void echo(const std::string &text, const std::string &path, bool append);
+    std::size_t begin_append(std::string_view text, const std::string &path);
 
     // exec_call.cpp
     void call(callpar_t call);

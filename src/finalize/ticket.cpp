@@ -36,7 +36,7 @@ std::string base_path(cstr jobid) {
 
 int status_by_markers(const std::string &base) {
     for (auto [extension, status] : markers)
-        if (tvk_access(base + extension, F_OK) == 0)
+        if (tvk_exists(base + extension))
             return status;
     return 0;
 }
@@ -69,7 +69,7 @@ std::string finalize_marker_path(cstr jobid, finalize_marker marker) {
 }
 
 bool finalize_marker_exists(cstr jobid, finalize_marker marker) {
-    return tvk_access(finalize_marker_path(jobid, marker), F_OK) == 0;
+    return tvk_exists(finalize_marker_path(jobid, marker));
 }
 
 std::vector<std::string> finalize_marked_jobs(finalize_marker marker) {
@@ -157,7 +157,8 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .user = text("FinalizeJob.FinalizeUser"),
             .ktl_user = text("FinalizeJob.KtlFinalizeUser"),
             .image_path = text(FINALIZE_KEY_IMAGE_PATH),
-            .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE)};
+            .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE),
+            .outcome = number(FINALIZE_KEY_OUTCOME)};
 }
 
 std::optional<finalize_ticket_t> finalize_read_ticket(cstr jobid, finalize_marker marker) {

@@ -50,10 +50,12 @@ struct finalize_ticket_t {
     // Added on the way
     std::string image_path;
     int output_complete = 0; // everything is made and on disk, and the deletion of the job has begun
+    int outcome = 0;         // the state in which a run has ended well; the queue may not have heard of it
 };
 
 inline constexpr const char *FINALIZE_KEY_IMAGE_PATH = "FinalizeJob.ImagePath";
 inline constexpr const char *FINALIZE_KEY_OUTPUT_COMPLETE = "FinalizeJob.OutputComplete";
+inline constexpr const char *FINALIZE_KEY_OUTCOME = "FinalizeJob.Outcome";
 
 std::string finalize_marker_path(cstr jobid, finalize_marker marker);
 bool finalize_marker_exists(cstr jobid, finalize_marker marker);

@@ -55,10 +55,15 @@ void finalize_thread_t::work() {
 }
 
 void finalize_thread_t::finalize() {
+    if (int outcome = finalize_finished_outcome(jobid_)) {
+        report_({FINALIZE_REPORT_EXEC}); // that phase has the log
+        return report_success(outcome);
+    }
     report({FINALIZE_REPORT_START});
     LogPrint(1, "finalize_thread: create job file\n");
     report({FINALIZE_REPORT_CREATE});
-    if (int result = finalize_create_job_file(jobid_, stop_test(FINALIZE_REPORT_CREATE_PROGRESS))) {
+    if (int result =
+            finalize_create_job_file(jobid_, stop_test(FINALIZE_REPORT_CREATE_PROGRESS), &interrupt_)) {
         LogPrint(1, "finalize_thread: ERROR create job file %d\n", result);
         return report({.code = FINALIZE_REPORT_ERROR, .result = result});
     }
@@ -70,7 +75,11 @@ void finalize_thread_t::finalize() {
         LogPrint(1, "finalize_thread: ERROR exec job file %d\n", result);
         return report({.code = FINALIZE_REPORT_ERROR, .result = result});
     }
-    // Whatever was asked for meanwhile comes too late: there is nothing left to resume.
+    report_success(outcome);
+}
+
+// Whatever was asked for meanwhile comes too late: there is nothing left to resume.
+void finalize_thread_t::report_success(int outcome) {
     report_({outcome == FINALIZE_READY     ? FINALIZE_REPORT_READY
              : outcome == FINALIZE_DELETED ? FINALIZE_REPORT_DELETED
                                            : FINALIZE_REPORT_FINALIZED_DELETED});

@@ -39,9 +39,9 @@ public:
 
     // Also again after an end. False while it runs, and when there is no thread to be had.
     [[nodiscard]] bool start();
-    // A pause lets the statement at hand finish; the other two end an outside program too. From then on the
-    // worker reports the stop or the pause in place of its steps; FINALIZE_THREAD_DESTROY silences it and
-    // waits for its end. Only a success is still reported as such.
+    // A pause lets the statement at hand finish; the other two end an outside program or a script too. From
+    // then on the worker reports the stop or the pause in place of its steps; FINALIZE_THREAD_DESTROY
+    // silences it and waits for its end. Only a success is still reported as such.
     void stop(int request);
     bool busy() const { return busy_.is_taken(); }
     const std::string &jobid() const { return jobid_; }
@@ -50,6 +50,7 @@ private:
     void work();
     void finalize();
     void report(finalize_status_t status);
+    void report_success(int outcome);
     finalize_stop_test_t stop_test(int progress_code);
 
     const std::string jobid_;

@@ -38,7 +38,7 @@ void upgrade(file_list_t &list, img_list_head_t head, cstr capture,
              const std::vector<img_list_page_t> &pages) {
     for (const auto &[slot, entry] : pages) {
         const std::string info = path_of(capture, IMG_DATA_INFO, entry.image.str()), name = entry.dst.str();
-        if (!name.empty() && exists(info) && page_info_get(info, "user_name").value_or("").empty()
+        if (!name.empty() && tvk_exists(info) && page_info_get(info, "user_name").value_or("").empty()
             && !page_info_set(info, "user_name", name))
             return;
     }
@@ -143,7 +143,8 @@ std::vector<std::string> file_list_check_files_presence(file_list_t &list, cstr 
     for (const auto &[slot, entry] : *pages)
         for (const auto &check : checks)
             if (entry.flag & flags & check.flag)
-                if (const std::string file = path_of(capture, check.typ, entry.image.str()); !exists(file))
+                if (const std::string file = path_of(capture, check.typ, entry.image.str());
+                    !tvk_exists(file))
                     missing.push_back(ktl::format("Check %s: Missing >%s<", check.word, file.c_str()));
     return missing;
 }

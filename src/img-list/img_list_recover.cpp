@@ -1,6 +1,7 @@
 // Rebuilding a job's list from its trace and its files.
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_home.h"
@@ -22,7 +23,7 @@ struct whole_list {
 
 // As far as the trace reaches.
 std::optional<whole_list> read_trace(const std::string &trace, const std::string &scratch) {
-    if (!exists(trace))
+    if (!tvk_exists(trace))
         return std::nullopt;
     file_list_unlink(scratch);
     if (tvk_file_list_re_construct(trace, scratch) != 0)
@@ -36,7 +37,7 @@ std::optional<whole_list> read_trace(const std::string &trace, const std::string
 
 std::string job_name(cstr capture) {
     const auto folder =
-        exists(gen_path({capture, "job"})) ? ktl_cfg_gen_job_files_path(capture) : std::nullopt;
+        tvk_exists(gen_path({capture, "job"})) ? ktl_cfg_gen_job_files_path(capture) : std::nullopt;
     std::shared_ptr<ktl_cfg_t> job = folder ? ktl_cfg_open_read(gen_path({folder, "job"})) : nullptr;
     return job ? ktl_cfg_id_get_str(&job->item, "Job.JobName", "") : "";
 }
@@ -47,7 +48,7 @@ void take_files(cstr capture, img_list_entry_t &entry) {
     entry.flag = (entry.flag & (IMG_FLAG_PLACEHOLDER | IMG_FLAG_MESSAGE | IMG_FLAG_VIRTUAL_RESCAN))
                  | flags_on_disk(capture, id);
     const int counted = std::exchange(entry.image_version, 0);
-    while (exists(path_of(capture, IMG_DATA_IMAGE, version_id(id, entry.image_version))))
+    while (tvk_exists(path_of(capture, IMG_DATA_IMAGE, version_id(id, entry.image_version))))
         entry.image_version++;
     if (entry.image_version > 0)
         entry.flag |= IMG_FLAG_VIRTUAL_RESCAN;
@@ -68,7 +69,7 @@ img_list_entry_t entry_from_info(cstr capture, cstr id) {
             entry.format = IMG_TYPE_PLACEHOLDER;
         }
     }
-    if (exists(path_of(capture, messages, id)))
+    if (tvk_exists(path_of(capture, messages, id)))
         entry.flag |= IMG_FLAG_MESSAGE;
     return entry;
 }
@@ -110,33 +111,44 @@ bool keep_page(cstr capture, img_list_entry_t &entry) {
     return true;
 }
 
-bool write_new(cstr path, const whole_list &whole) {
-    std::unique_ptr<file_list_t> list = img_list_create(path, whole.head);
+bool write_new(cstr path, const img_list_head_t &head, const std::vector<img_list_page_t> &pages) {
+    std::unique_ptr<file_list_t> list = img_list_create(path, head);
     if (!list)
         return false;
     file_list_begin(*list);
-    return std::ranges::all_of(whole.pages, [&](auto &page) { return img_list_add(*list, page.entry) > 0; })
+    return std::ranges::all_of(pages, [&](auto &page) { return img_list_add(*list, page.entry) > 0; })
            && file_list_commit(*list) == 0;
 }
 
 bool back_up(const file_list_t &files) {
-    if (!exists(files.list) && !exists(files.trace))
+    if (!tvk_exists(files.list) && !tvk_exists(files.trace))
         return true;
     for (const std::string &file : {files.list, files.trace}) // a backup takes both
-        ktl::unique_fd(tvk_open(file, O_RDONLY | O_CREAT, 0600));
+        ktl::unique_fd(tvk_open(file, O_RDONLY | O_CREAT, ktl::own_file_mode()));
     return file_list_backup(files.list, true) == 0;
 }
 
 } // namespace
 
+bool ktl::pages::replace_list(cstr path, const img_list_head_t &head,
+                              const std::vector<img_list_page_t> &pages) {
+    const std::string scratch = path.str() + "-new";
+    file_list_unlink(scratch);
+    if (!write_new(scratch, head, pages) || file_list_rename(scratch, path) != 0) {
+        file_list_unlink(scratch);
+        return false;
+    }
+    ktl::sync_folder(path);
+    return true;
+}
+
 int img_list_recover(cstr capture) {
-    if (capture.empty() || !exists(capture)) {
+    if (capture.empty() || !tvk_exists(capture)) {
         LogPrint(1, "img_list_recover: ERROR no capture folder >%s<\n", capture.c_str());
         return 1;
     }
     const file_list_t files(ktl_gen_file_list_path(capture));
-    const std::string scratch = files.list + "-new";
-    std::optional<whole_list> list = read_trace(files.trace, scratch);
+    std::optional<whole_list> list = read_trace(files.trace, files.list + "-new");
     if (!list) {
         list.emplace();
         list->head.next_id = 0;
@@ -150,11 +162,9 @@ int img_list_recover(cstr capture) {
             kept.push_back(page);
     list->pages = std::move(kept);
 
-    if (!write_new(scratch, *list) || !back_up(files) || file_list_rename(scratch, files.list) != 0) {
+    if (!back_up(files) || !replace_list(files.list, list->head, list->pages)) {
         LogPrint(1, "img_list_recover: ERROR write >%s<\n", files.list.c_str());
-        file_list_unlink(scratch);
         return 1;
     }
-    ktl::sync_folder(files.list);
     return 0;
 }

@@ -31,7 +31,7 @@ std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why) {
             *why = error;
         return nullptr;
     };
-    if (capture.empty() || !exists(capture))
+    if (capture.empty() || !tvk_exists(capture))
         return fail(open_error::failed);
     // Any other failure, such as a full disk, must not keep the operator from the job.
     std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture);
@@ -42,7 +42,7 @@ std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why) {
     store->capture_ = capture.str();
     store->lock_ = std::move(lock);
     store->empty_trash();
-    if (const std::string work = work_folder(capture); exists(work))
+    if (const std::string work = work_folder(capture); tvk_exists(work))
         del_dir(work);
     if (!store->load()) {
         if (img_list_recover(capture) != 0 || !store->load())
@@ -57,6 +57,7 @@ std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why) {
 
 img_store::~img_store() {
     abort();
+    take_back_commit();
     empty_trash();
 }
 
@@ -104,10 +105,28 @@ std::string img_store::file(int place, int typ) const {
     return path_of(capture_, typ, entry(place).image.str());
 }
 
+// A commit that broke off and left its log is finished by whoever uses the list next. It was reported as
+// failed, and the operator goes by the pages that he sees: so nothing is changed until the list tells of
+// these again.
+bool img_store::take_back_commit() {
+    if (!half_committed_)
+        return true;
+    file_list_clr_nth(*list_);
+    auto pages = replace_list(list_->list, head_, pages_) ? img_list_get_pages(*list_) : std::nullopt;
+    if (pages)
+        pages_ = std::move(*pages); // the same, in other slots
+    half_committed_ = !pages || !settle_pages();
+    LogPrint(1, "img_store: %s take back the last commit\n", half_committed_ ? "ERROR" : "WARNING");
+    return !half_committed_;
+}
+
 bool img_store::write_list(const img_list_head_t &head, const std::function<bool()> &change) {
+    if (!take_back_commit())
+        return false;
     file_list_begin(*list_);
     if (!change() || !img_list_set_head(*list_, head) || file_list_commit(*list_) != 0) {
         file_list_abort(*list_);
+        half_committed_ = tvk_exists(list_->log);
         LogPrint(1, "img_store: ERROR write >%s<\n", list_->list.c_str());
         return false;
     }
@@ -130,7 +149,7 @@ std::string img_store::trash() const {
 
 void img_store::empty_trash() {
     deleted_.reset();
-    if (exists(trash()))
+    if (tvk_exists(trash()))
         del_dir_files(trash());
 }
 
@@ -264,9 +283,15 @@ bool img_store::set_has_message(int place, bool on) {
 bool img_store::delete_all_messages() {
     if (transaction_)
         return false;
-    for (const auto &[slot, page] : pages_)
-        tvk_unlink(path_of(capture_, messages, page.image.str()));
-    return set_has_message(0, false);
+    bool all_gone = true;
+    auto remove_file = [&](img_list_entry_t &page) {
+        const std::string file = path_of(capture_, messages, page.image.str());
+        tvk_unlink(file);
+        if (tvk_exists(file))
+            return all_gone = false;
+        return set_bits(page.flag, IMG_FLAG_MESSAGE, false);
+    };
+    return change_entries(1, count(), remove_file) && all_gone;
 }
 
 bool img_store::set_text(int place, cstr key, cstr text) {

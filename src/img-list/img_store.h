@@ -136,7 +136,8 @@ private:
     bool load();
     bool settle_pages() const;
     void find_messages();
-    bool is_editable(int place) const { return !transaction_ && has(place); }
+    bool take_back_commit();
+    bool is_editable(int place) { return !transaction_ && has(place) && take_back_commit(); }
     file_list_pos_t slot_at(int place) const; // 0 behind the last page
     bool write_list(const img_list_head_t &head, const std::function<bool()> &change);
     // Applies `change` to the entries from `first` to `last`; it tells whether it changed one.
@@ -159,6 +160,7 @@ private:
     img_list_head_t head_;
     std::vector<img_list_page_t> pages_; // the whole list, so that no lookup walks the file
     bool rebuilt_ = false;
+    bool half_committed_ = false; // the file is, or will be, ahead of head_ and pages_
     std::optional<transaction> transaction_;
     std::optional<deleted_page> deleted_;
 };

@@ -83,6 +83,8 @@ bool img_store_stage(cstr capture, img_data_t &data) {
 bool img_store::begin(int mode, int place, origin from) {
     if (transaction_)
         return refuse("begin", "Image manager busy");
+    if (!take_back_commit())
+        return false;
     const bool replaces = mode == IMG_MODE_REPLACE || mode == IMG_MODE_VIRTUAL_RESCAN;
     if (replaces && !has(place))
         return refuse("begin", "Nothing to replace");
@@ -176,14 +178,14 @@ bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
     } else {
         for (int typ : {messages, int(IMG_DATA_PAGE_INDEX)}) {
             const std::string from = path_of(capture_, typ, old_id), to = path_of(capture_, typ, id);
-            if (exists(from)
+            if (tvk_exists(from)
                 && (!make_folder_for(to) || tvk_copy_file(from, to, COPY_SHARED | COPY_KEEP_EXISTING) != 0))
                 return false;
         }
     }
     if (!page.user_name && !(page.entry.flag & IMG_FLAG_INFO))
         page.user_name = page_info_get(path_of(capture_, IMG_DATA_INFO, old_id), "user_name");
-    if (exists(path_of(capture_, messages, id))) {
+    if (tvk_exists(path_of(capture_, messages, id))) {
         img_msg_delete(capture_, id, "FinalizeExec");
         if (img_msg_present(capture_, id))
             page.entry.flag |= IMG_FLAG_MESSAGE;
@@ -270,8 +272,8 @@ int img_store::commit() {
         return 0;
     }
     if (!write_list(head_after_commit(), link_pages)) {
-        // A commit that broke off half-way is finished by whoever opens the list next, and needs its files.
-        if (exists(list_->log))
+        // A commit that broke off half-way needs its files: the program may end before it is taken back.
+        if (half_committed_)
             transaction_.reset();
         abort();
         return 0;

@@ -90,13 +90,9 @@ std::string version_id(cstr id, int version) {
     return format("%s-%02d", id.c_str(), version);
 }
 
-bool exists(cstr path) {
-    return tvk_access(path, F_OK) == 0;
-}
-
 bool make_folder_for(cstr path) {
     const std::string folder = tvk_split_path(path).value_or("");
-    if (folder.empty() || exists(folder))
+    if (folder.empty() || tvk_exists(folder))
         return true;
     if (!make_folder_for(folder) || cre_dir(nullptr, folder) != 0)
         return false;
@@ -107,7 +103,7 @@ bool make_folder_for(cstr path) {
 std::uint32_t flags_on_disk(cstr capture, cstr id) {
     std::uint32_t flags = 0;
     for (const content_kind &kind : contents)
-        if (exists(path_of(capture, kind.typ, id)))
+        if (tvk_exists(path_of(capture, kind.typ, id)))
             flags |= kind.flag;
     return flags;
 }
@@ -116,7 +112,7 @@ std::vector<std::string> ids_on_disk(cstr capture, int typ) {
     const std::string root = *tvk_split_path(tvk_split_path(path_of(capture, typ, page_id(0))));
     const std::vector<std::string> none;
     std::vector<std::string> ids;
-    if (exists(root))
+    if (tvk_exists(root))
         for (const std::string &folder : dir_list(root).value_or(none))
             for (const std::string &name : dir_list(gen_path({root, folder})).value_or(none))
                 ids.push_back(folder + "/" + name);
@@ -137,7 +133,7 @@ bool move_all(cstr from, cstr to, const img_list_entry_t &entry) {
     bool moved = true;
     for_each_file(entry, [&](int typ, cstr id) {
         const std::string source = path_of(from, typ, id), target = path_of(to, typ, id);
-        if (!exists(source))
+        if (!tvk_exists(source))
             return;
         moved = make_folder_for(target) && tvk_move_file(source, target) == 0 && moved;
         sync_folder(target);
@@ -159,7 +155,7 @@ bool save_version(cstr capture, const img_list_entry_t &entry) {
     const std::string id = entry.image.str(), saved = version_id(id, entry.image_version);
     return std::ranges::all_of(contents, [&](const content_kind &kind) {
         const std::string file = path_of(capture, kind.typ, id);
-        return !(entry.flag & kind.flag) || !exists(file)
+        return !(entry.flag & kind.flag) || !tvk_exists(file)
                || link_or_copy(file, path_of(capture, kind.typ, saved));
     });
 }
@@ -168,20 +164,20 @@ bool share_original(cstr capture, cstr from_id, cstr to_id) {
     return std::ranges::all_of(contents, [&](const content_kind &kind) {
         const std::string from = path_of(capture, kind.typ, version_id(from_id, 0));
         const std::string to = path_of(capture, kind.typ, version_id(to_id, 0));
-        return !exists(from) || (make_folder_for(to) && link_or_copy(from, to));
+        return !tvk_exists(from) || (make_folder_for(to) && link_or_copy(from, to));
     });
 }
 
 bool settle_versions(cstr capture, const img_list_entry_t &entry) {
     const std::string id = entry.image.str(), wanted = version_id(id, entry.image_version);
     int last = entry.image_version;
-    while (exists(path_of(capture, IMG_DATA_IMAGE, version_id(id, last + 1))))
+    while (tvk_exists(path_of(capture, IMG_DATA_IMAGE, version_id(id, last + 1))))
         last++;
     for (; last > entry.image_version; last--)
         remove_contents(capture, version_id(id, last));
     for (const content_kind &kind : contents | std::views::reverse) {
         const std::string saved = path_of(capture, kind.typ, wanted), file = path_of(capture, kind.typ, id);
-        if (!exists(saved))
+        if (!tvk_exists(saved))
             continue;
         const freed_later blocks(file);
         if (tvk_rename(saved, file) != 0) {

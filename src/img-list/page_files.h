@@ -27,7 +27,6 @@ std::int32_t &counter(img_list_head_t &head, const img_list_entry_t &page, img_c
 // Empty for a kind that has no file.
 std::string path_of(cstr capture, int typ, cstr id);
 std::string version_id(cstr id, int version);
-bool exists(cstr path);
 [[nodiscard]] bool make_folder_for(cstr path);
 // The IMG_FLAG_ bits of the files that are there.
 std::uint32_t flags_on_disk(cstr capture, cstr id);
@@ -51,5 +50,9 @@ void remove_all(cstr capture, const img_list_entry_t &entry);
 // A saved version that the entry does not count is what the page has to show: this brings it back, and
 // removes later ones. So rescanning and undoing are decided by the list's commit alone.
 [[nodiscard]] bool settle_versions(cstr capture, const img_list_entry_t &entry);
+
+// Puts a new list of these entries in the place of the one at `path`, in one step. Their slots do not count.
+[[nodiscard]] bool replace_list(cstr path, const img_list_head_t &head,
+                                const std::vector<img_list_page_t> &pages);
 
 } // namespace ktl::pages

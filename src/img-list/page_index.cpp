@@ -110,13 +110,16 @@ bool page_index_step(name_t &name, cstr previous, cstr image, int place) {
     own.load(name, NAME_SYM_PERSISTENT | NAME_SYM_LOCAL);
     name.image_pos = place - 1;
     name_sym_put_val(name, "image_pos", place - 1);
+    name.error = NAME_ERR_NONE;
     for (const char *function : {counting, "__func_user_page_indexe__"})
-        if (name_has_function(name, function))
+        if (!name.error && name_has_function(name, function))
             name_exec(name, function);
+    if (name.error == NAME_ERR_STOPPED) // the page keeps the values that it had
+        return false;
 
     ktl_cfg_values_from_symtab(*own.cfg(), templ, name, NAME_SYM_EVOLVING | NAME_SYM_PREVIOUS);
     if (stored() == old_values || ktl_cfg_write(own.cfg()) == 0)
-        return true;
+        return !name.error;
     LogPrint(1, "page_index_step: ERROR write the values of %s\n", image.c_str());
     return false;
 }

@@ -17,7 +17,8 @@ struct name_t;
 bool page_index_is_used(name_t &name);
 
 // Computes the values of the page `image` at `place` (from 1) from those of `previous`, which is empty for
-// the first page. Its file is written only when that changes it; false, with a log line, when this fails.
+// the first page. Its file is written only when that changes it; false, with a log line, when this fails,
+// and when the script broke off: its `error` then says why.
 bool page_index_step(name_t &name, cstr previous, cstr image, int place);
 // The same for the step function of a list (file_list_set_nth_func).
 bool img_mng_file_list_nth_func(file_list_t &list, file_list_pos_t previous, file_list_pos_t slot,

@@ -1,6 +1,7 @@
 #include "img-list/page_names.h"
 
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_home.h"
@@ -12,7 +13,7 @@
 
 page_names::page_names(img_store &store) : store_(store) {
     const std::string &capture = store.capture();
-    if (!ktl::pages::exists(gen_path({capture, "job"})))
+    if (!tvk_exists(gen_path({capture, "job"})))
         return;
     template_ = ktl_cfg_get_active_template(capture).value_or("default");
     auto log = [](const std::string &text) { LogPrint(1, "img_mng: numbering script: %s", text.c_str()); };

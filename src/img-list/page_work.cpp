@@ -268,11 +268,11 @@ prepared_pages prepare_duplicate(cstr capture, const img_list_entry_t &page) {
         maker.begin(page);
         for (const content_kind &kind : contents) {
             const std::string file = path_of(capture, kind.typ, page.image.str());
-            if (page.flag & kind.flag && (kind.typ == IMG_DATA_IMAGE || exists(file)))
+            if (page.flag & kind.flag && (kind.typ == IMG_DATA_IMAGE || tvk_exists(file)))
                 maker.copy(file, kind.typ);
         }
         if (const std::string values = path_of(capture, IMG_DATA_PAGE_INDEX, page.image.str());
-            exists(values))
+            tvk_exists(values))
             maker.copy(values, IMG_DATA_PAGE_INDEX);
         if (page.flag & IMG_FLAG_PLACEHOLDER)
             result.pages.back().push_back({.typ = IMG_DATA_PLACEHOLDER});

@@ -22,7 +22,7 @@ std::vector<message_t> read_messages(cstr capture, cstr image) {
     std::vector<message_t> messages;
     std::string path = page_path(capture, page_file::message, image);
     // Most pages have none, which is not worth a log line.
-    std::shared_ptr<ktl_cfg_t> cfg = tvk_access(path, F_OK) == 0 ? ktl_cfg_open_read(path) : nullptr;
+    std::shared_ptr<ktl_cfg_t> cfg = tvk_exists(path) ? ktl_cfg_open_read(path) : nullptr;
     if (!cfg)
         return messages;
     std::vector<ktl_cfg_handle_t> groups;

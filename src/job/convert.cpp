@@ -212,7 +212,9 @@ bool convert_job_index(cstr capture_path, cstr dir) {
     return fail("ERROR: copy >%s< to >%s<\n", from.c_str(), to.c_str());
 }
 
-bool convert_definition(const old_file &old, const std::string &capture_path, const std::string &name) {
+// A job that is `in_use` was converted before: its list may hold pages that the old one lacks.
+bool convert_definition(const old_file &old, const std::string &capture_path, const std::string &name,
+                        bool in_use) {
     auto identity = [&](ktl_cfg_handle_t root) {
         set_identity(root, name, converted, old.number("JOB_CREATE_TIME"));
         ktl_cfg_id_set_int(root, "Job.JobModificationTime", old.number("JOB_MOD_TIME"));
@@ -228,7 +230,8 @@ bool convert_definition(const old_file &old, const std::string &capture_path, co
         ktl_cfg_id_set_str(root, "job_name", name);
     };
     auto copy_list = [&](const std::string &kind) {
-        return copy_file(gen_path({capture_path, name + '.' + kind}), gen_path({capture_path, kind}));
+        std::string list = gen_path({capture_path, kind});
+        return (in_use && tvk_exists(list)) || copy_file(gen_path({capture_path, name + '.' + kind}), list);
     };
     convert_naming(old);
     return old.convert_shared()
@@ -268,8 +271,9 @@ bool job_convert(const std::string &file, bool ignore_converted) {
     old.dir = gen_path({capture_path, "job", converted});
     if (cre_dir(nullptr, old.dir) != 0)
         return fail("ERROR: create >%s<\n", old.dir.c_str());
-    return convert_definition(old, *capture_path, *name)
-           && write_job_file(tvk_del_cmp_file_ext(file, "skv-ktl-job") + ".ktl-job", capture_path)
+    std::string job_file = tvk_del_cmp_file_ext(file, "skv-ktl-job") + ".ktl-job";
+    return convert_definition(old, *capture_path, *name, tvk_exists(job_file))
+           && write_job_file(job_file, capture_path)
            && old.finish(ignore_converted ? nullptr : "JOB_CONVERTED");
 }
 

@@ -53,6 +53,19 @@ int claim(const ktl::job_place &place) {
     return error;
 }
 
+// Readers put the template's id before a dotted key, so an id with dots names groups within groups.
+void move_page_values(ktl_cfg_handle_t root, cstr previous_id, cstr templ_id) {
+    ktl_cfg_handle_t group = ktl_cfg_search_item(root, previous_id);
+    if (!group || group->typ != KTL_CFG_TYP_GROUP)
+        group = ktl_cfg_get_first_group(root);
+    if (!group)
+        return;
+    LogPrint(1, "tvk_job_adapt_templ_files: >%s< -> >%s<\n", group->id.c_str(), templ_id.c_str());
+    ktl_cfg_list_t values = std::move(group->items);
+    root->items.clear(); // nothing beside that group is ever read
+    ktl_cfg_add_group(root, templ_id)->items = std::move(values);
+}
+
 } // namespace
 
 std::string tvk_ktl_create_job_id() {
@@ -112,6 +125,10 @@ std::optional<std::string> ktl::job_capture_path(cstr job_file) {
 bool ktl::is_template_id(cstr id) {
     return !id.empty() && id != "." && id != ".."
            && id.view().find_first_of(path_separators) == id.view().npos;
+}
+
+bool ktl::is_reserved_template_id(cstr id) {
+    return id == "job" || id == "job-info" || id == "job-dir-info";
 }
 
 std::optional<std::string> ktl::job_template_path(cstr templ_id) {
@@ -210,20 +227,14 @@ int ktl_job_copy_template(cstr templ_id, cstr dst) {
     return 2;
 }
 
-int tvk_job_adapt_templ_files(cstr dst_dir, cstr templ_id,
+int tvk_job_adapt_templ_files(cstr dst_dir, cstr previous_id, cstr templ_id,
                               const std::function<void(ktl_cfg_t &job_index)> &store_values) {
     std::shared_ptr<ktl_cfg_t> job_index = ktl_cfg_new(gen_path({dst_dir, "job-index"}), 0);
     if (!job_index->error)
         store_values(*job_index);
     if (job_index->error || ktl_cfg_write(job_index.get()) != 0)
         return fail(lingo_get_string("job", "ERROR: open job-index file"));
-    return ktl::update_definition_file(dst_dir, "page-index",
-                                       lingo_get_string("job", "ERROR: open page-index file"),
-                                       [&](ktl_cfg_handle_t root) {
-                                           if (ktl_cfg_handle_t values = ktl_cfg_get_first_group(root)) {
-                                               LogPrint(1, "tvk_job_adapt_templ_files: >%s< -> >%s<\n",
-                                                        values->id.c_str(), templ_id.c_str());
-                                               values->id = templ_id.str();
-                                           }
-                                       });
+    return ktl::update_definition_file(
+        dst_dir, "page-index", lingo_get_string("job", "ERROR: open page-index file"),
+        [&](ktl_cfg_handle_t root) { move_page_values(root, previous_id, templ_id); });
 }

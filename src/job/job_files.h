@@ -43,6 +43,8 @@ std::optional<std::string> job_capture_path(cstr job_file);
 
 // Whether a name from outside may name a template's folder: no path, no "." or "..".
 bool is_template_id(cstr id);
+// Whether a job could not keep a definition of that name, since it has such a file beside it.
+bool is_reserved_template_id(cstr id);
 // Its folder, which may not exist; none for a name that is no template id.
 std::optional<std::string> job_template_path(cstr templ_id);
 
@@ -69,6 +71,6 @@ std::shared_ptr<ktl_cfg_t> read_definition_file(cstr dir, cstr name, cstr failur
 [[nodiscard]] int tvk_job_copy_files(cstr src, cstr dst);
 [[nodiscard]] int ktl_job_copy_template(cstr templ_id, cstr dst);
 // Makes the copy of a template in `dst_dir` that of `templ_id`: `store_values` fills its "job-index", and the
-// values of its "page-index" move to the new name.
-[[nodiscard]] int tvk_job_adapt_templ_files(cstr dst_dir, cstr templ_id,
+// values of its "page-index" move to the new name: those of `previous_id`, else its first group.
+[[nodiscard]] int tvk_job_adapt_templ_files(cstr dst_dir, cstr previous_id, cstr templ_id,
                                             const std::function<void(ktl_cfg_t &job_index)> &store_values);

@@ -17,7 +17,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <filesystem>
 #include <thread>
 #include <unistd.h>
 
@@ -101,7 +100,7 @@ void read_old_job_files(std::vector<job_summary_t> &jobs) {
         std::optional<std::string> capture_path = ktl_sym_get_raw(old.get(), "JOB_PATH");
         if (!capture_path) {
             jobs.push_back(job_summary_read(file, nullptr, 0));
-        } else if (tvk_access(tvk_del_file_ext(file) + ".ktl-job", F_OK) != 0) {
+        } else if (!tvk_exists(tvk_del_file_ext(file) + ".ktl-job")) {
             job_summary_t &job = jobs.emplace_back(summary_of(file, capture_path));
             job.name = job.job_id;
             job.info = lingo_get_string("job-browser", "Needs convert to KTL 5");
@@ -112,7 +111,7 @@ void read_old_job_files(std::vector<job_summary_t> &jobs) {
 }
 
 bool is_locked(const std::string &file) {
-    return tvk_access(file + "-lock", F_OK) == 0 && tvk_lock_file(file, 0)->error;
+    return tvk_exists(file + "-lock") && tvk_lock_file(file, 0)->error;
 }
 
 job_summary_t read_job_file(const std::string &file, int version) {
@@ -216,10 +215,7 @@ std::vector<job_summary_t> job_list_read() {
                                                    {KTL_ENV->path_560_job_files, 560},
                                                    {KTL_ENV->path_job_files, JOB_VERSION_CURRENT}};
     for (auto folder = std::begin(folders); folder != std::end(folders); folder++) {
-        auto is_same = [folder](const auto &later) {
-            std::error_code missing;
-            return std::filesystem::equivalent(folder->first, later.first, missing);
-        };
+        auto is_same = [folder](const auto &later) { return tvk_same_file(folder->first, later.first); };
         if (std::none_of(folder + 1, std::end(folders), is_same))
             read_job_files(jobs, folder->first, folder->second);
     }

@@ -23,10 +23,6 @@ bool fail(cstr text) {
     return false;
 }
 
-bool exists(cstr path) {
-    return tvk_access(path, F_OK) == 0;
-}
-
 fs::path resolved(cstr path) {
     std::error_code error;
     fs::path real = fs::weakly_canonical(path.c_str(), error);
@@ -42,7 +38,7 @@ bool lies_in(cstr path, cstr folder) {
 bool copy_job(cstr from, cstr to, const ktl::copy_runner &run, cstr failure) {
     ktl::stop_flag stop;
     auto copy = [&] {
-        return exists(to) ? copy_dir(from, to, 0, &stop) == 0 : ktl::replace_folder(from, to, {}, &stop);
+        return tvk_exists(to) ? copy_dir(from, to, 0, &stop) == 0 : ktl::replace_folder(from, to, {}, &stop);
     };
     if (run(copy, stop))
         return true;
@@ -55,8 +51,8 @@ ktl::job_place choose_place(cstr source, cstr destination) {
     };
     std::optional<std::string> own_id = tvk_ktl_extract_job_id(resolved(source).string());
     ktl::job_place place = place_of(own_id ? *own_id : tvk_ktl_create_job_id());
-    while (exists(place.job_file)
-           || (exists(place.capture_path) && resolved(place.capture_path) != resolved(source)))
+    while (tvk_exists(place.job_file)
+           || (tvk_exists(place.capture_path) && resolved(place.capture_path) != resolved(source)))
         place = place_of(tvk_ktl_create_job_id());
     return place;
 }
@@ -88,13 +84,13 @@ bool ktl::export_job(cstr capture_path, cstr job_id, cstr folder, const copy_run
 }
 
 bool ktl::holds_job(cstr folder) {
-    return exists(gen_path({folder, "job/job-info"}));
+    return tvk_exists(gen_path({folder, "job/job-info"}));
 }
 
 std::optional<ktl::job_place> ktl::import_job(cstr source, cstr destination, const copy_runner &run) {
     const char *failure = lingo_get_string("job", "ERROR: Import job");
     job_place place = choose_place(source, destination);
-    bool in_place = exists(place.capture_path);
+    bool in_place = tvk_exists(place.capture_path);
     auto fetch = [&] {
         if (lies_in(place.capture_path, source))
             return fail(failure);

@@ -24,7 +24,7 @@ int fail(cstr text) {
 }
 
 bool remove_folder(cstr path) {
-    return tvk_access(path, F_OK) != 0 || del_dir(path) == 0;
+    return !tvk_exists(path) || del_dir(path) == 0;
 }
 
 ktl::unique_fd try_lock(cstr folder) {
@@ -36,7 +36,7 @@ ktl::unique_fd try_lock(cstr folder) {
 
 // Afterwards `fresh` is gone or holds the old contents.
 bool swap_in(const std::string &fresh, const std::string &dst) {
-    if (tvk_access(dst, F_OK) != 0)
+    if (!tvk_exists(dst))
         return tvk_rename(fresh, dst) == 0;
     if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, dst.c_str(), RENAME_EXCHANGE) == 0)
         return true;

@@ -87,6 +87,17 @@ int settings_with_own_log(argv_t args) {
     return module<main_settings>(args);
 }
 
+int signal_editor_with_own_log(argv_t args) {
+    LogClose();
+    return module<main_signal_edit>(args);
+}
+
+// It starts GTK and the environment itself when it needs them, but knows the lower folders' elements only.
+int script_tool(argv_t args) {
+    ktl::register_ktl();
+    return module<ktl_script_main>(args);
+}
+
 // What is started before an entry: nothing, which leaves the user's folders alone; the environment, without a
 // display and without a question; all of a windowed program.
 enum needs { files, environment, display };
@@ -105,6 +116,8 @@ constexpr entry_t entries[] = {
     {"img-mng", display, module<main_img_mng>},
     {"script-view", display, module<main_script_edit>, "SCRIPT_VIEW_CFG_FILE", "SCRIPT_VIEW_LOG_FILE"},
     {"script-edit", display, module<main_script_edit>, "SCRIPT_VIEW_CFG_FILE", "SCRIPT_VIEW_LOG_FILE"},
+    {"script", files, script_tool},
+    {"signal-edit", display, signal_editor_with_own_log},
     {"img-list", environment, module<main_img_list>},
     {"file-list", files, module<main_file_list>},
     {"ktl-cfg", files, module<main_ktl_cfg>},

@@ -57,17 +57,18 @@ public:
     }
 
     // Takes the place of a load that is under way. None empties the view.
-    void load(cstr file) {
-        if (!file.none())
-            LogPrint(1, "browse_image ->%s<-\n", file.c_str());
+    void load(std::optional<std::string> file) {
+        chosen_ = file;
+        if (file)
+            LogPrint(1, "browse_image ->%s<-\n", file->c_str());
         report_("", TVK_STATUS_DISPLAY | TVK_STATUS_NONE); // of the file before
         tvk_view_cleanup(view_);
         tvk_view_set_name(view_, file);
-        tvk_view_show(view_, {.image = file.str()});
+        tvk_view_show(view_, {.image = file.value_or("")});
     }
 
 private:
-    void browse() { load(chosen_ = file_sel_read(window_, nullptr, nullptr, nullptr)); }
+    void browse() { load(file_sel_read(window_, nullptr, nullptr, nullptr)); }
 
     GtkWidget *const window_ = gtk_window_new(GTK_WINDOW_TOPLEVEL);
     GtkWidget *const view_ = tvk_view_new("view00", 0);

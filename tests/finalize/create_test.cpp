@@ -220,6 +220,37 @@ TEST_F(Finalize, OnlyACompleteCommandFileIsReused) {
     EXPECT_EQ(read_file(file), whole);
 }
 
+TEST_F(Finalize, AnInterruptEndsTheScriptAndLeavesNoCommandFile) {
+    // The end of this trace log is computed after the last page, and may be missing without an error.
+    job.definition.trace_log = {.on = true, .entry_schema = 9, .postfix = "end"};
+    job.use_formats({"image"});
+    for (int last_page : {0, 2, 4}) {
+        ktl::stop_flag interrupt;
+        auto raise_after = [&](int, int page) {
+            if (page == last_page)
+                interrupt.set();
+            return 0;
+        };
+        raise_after(0, 0);
+        job.enqueue();
+        EXPECT_EQ(finalize_create_job_file(job.id, raise_after, &interrupt), FINALIZE_STOPPED) << last_page;
+        EXPECT_FALSE(fs::exists(job.in_capture("finalize.job")));
+    }
+    EXPECT_EQ(finalize(), 0) << logs();
+}
+
+TEST_F(Finalize, AFunctionThatBreaksOffFailsTheJob) {
+    job.definition.text_files = {.on = true, .file = "%d(page_number).txt", .entry = "text"};
+    name_images("%d(page_number)");
+    const std::string file = job.dir + "/num-script", script = read_file(file);
+    for (std::string function : {"init_script", "init_finalize", "__func_user_page_indexe__",
+                                 "__func_text_file__", "__func_text_entry__"}) {
+        write_file(file, script + "function " + function + " { if image_pos != 1 page_number = \"x\"; }");
+        EXPECT_EQ(build({.delete_job = FINALIZE_THEN_DELETE}), FINALIZE_ERR_EXECUTE) << function;
+        EXPECT_FALSE(fs::exists(job.in_capture("finalize.job")));
+    }
+}
+
 TEST_F(Finalize, RefusesNamesThatClashOrWouldChangeACommand) {
     const std::pair<std::string, int> cases[] = {{"it's: été 1", 0},
                                                  {"x\" delete_dir \"/y", 67},

@@ -199,6 +199,27 @@ TEST_F(Exec, AMoveThatWasDoneButNotNotedKeepsThePage) {
     EXPECT_EQ(read_tree(job.destination), pages);
 }
 
+TEST_F(Exec, AnAppendThatWasDoneButNotNotedIsNotDoubled) {
+    // What the file holds after the kill, and in the end.
+    const std::pair<const char *, const char *> cases[] = {{"one;", "one;one;"},
+                                                           {"one;on", "one;one;"},
+                                                           {"one;one;", "one;one;"},
+                                                           {"one;one;other;", "one;one;other;"},
+                                                           {"one;other;", "one;other;one;"}};
+    for (auto [left, whole] : cases) {
+        fs::remove_all(job.destination);
+        write(R"(echo append "one;" "OUT/list" echo append "one;" "OUT/list")");
+        ASSERT_EQ(run(after(1)), FINALIZE_PAUSED);
+        std::string first_done = read_file(job.in_capture("finalize.job.pos"));
+        ASSERT_EQ(run(after(2)), FINALIZE_PAUSED);
+        ASSERT_EQ(output("list"), "one;one;");
+        write_file(job.in_capture("finalize.job.pos"), first_done);
+        write_file(job.destination + "/list", left);
+        EXPECT_EQ(run(), 0);
+        EXPECT_EQ(output("list"), whole) << left;
+    }
+}
+
 TEST_F(Exec, HalfAFileOfARepeatedCallIsNotTakenForDone) {
     write(
         R"(call 0 0 "OUT/x" "sh -c 'printf half >OUT/x; rm ROOT/die && kill -9 $PPID; printf whole >OUT/x'" info "")");
@@ -231,7 +252,10 @@ TEST_F(Exec, TheCaptureFolderGoesOnlyAfterAWholeCopy) {
 
     fs::remove_all(job.destination);
     std::string page = read_file(job.image_of(2));
-    EXPECT_EQ(run(R"(move_log_files start "nothing")"), 20);
+    write(R"(move_log_files start "nothing")");
+    EXPECT_EQ(run(after(1)), FINALIZE_PAUSED);
+    ASSERT_TRUE(fs::exists(job.image_of(2))) << "a paused job has to be able to go on";
+    EXPECT_EQ(run(), 20);
     EXPECT_EQ(output("log/images/0000/0001"), page);
     EXPECT_FALSE(fs::exists(job.place.capture_path));
 }

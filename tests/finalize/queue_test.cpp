@@ -1,5 +1,7 @@
 // The queue with its worker and its files, without a window.
 #include "common/ktl_env.h"
+#include "finalize/create.h"
+#include "finalize/exec.h"
 #include "finalize/queue.h"
 #include "test-env/environment.h"
 #include "test-finalize/scanned_job.h"
@@ -227,6 +229,45 @@ TEST_F(Queue, TheMarkersMendAStaleOrDamagedList) {
     EXPECT_EQ(finalize_active("torn"), 0);
 }
 
+TEST_F(Queue, AJobThatEndedJustBeforeAKillIsNotRunAgain) {
+    scanned_job &merged = jobs.emplace_back(root.path(), 2);
+    merged.enqueue({.merge = 1});
+    int outcome = 0;
+    ASSERT_EQ(finalize_create_job_file(merged.id), 0);
+    ASSERT_EQ(finalize_exec_job_file(merged.id, outcome), 0);
+    restart();
+    queue->start_jobs();
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(states(), "0:Ready ");
+    EXPECT_EQ(finalize_log_path(*queue->find(merged.id)), merged.in_capture("log/exec.log"));
+
+    merged.submit({.merge = 1});
+    queue->check_new_jobs();
+    queue->start_jobs();
+    ASSERT_TRUE(until_idle());
+    EXPECT_THAT(events, ElementsAre("dry", "failed 73", "dry")) << "a new request is a new run";
+}
+
+TEST_F(Queue, TheFilesOfARemovedJobGoLaterAndSpareItsNextRun) {
+    std::string id = add_job(), folder = KTL_ENV->path_tmp + '/' + id;
+    fs::create_directories(folder);
+    write_file(folder + "/old", "");
+    queue->remove_job(id);
+    EXPECT_FALSE(fs::exists(folder));
+    auto old_files = [] {
+        return std::ranges::count_if(read_tree(KTL_ENV->path_tmp),
+                                     [](const auto &file) { return file.first.ends_with("/old"); });
+    };
+    EXPECT_EQ(old_files(), 1);
+
+    fs::create_directories(folder);
+    write_file(folder + "/new", "");
+    restart();
+    queue.reset();
+    EXPECT_EQ(old_files(), 0);
+    EXPECT_THAT(names_in(folder), ElementsAre("new"));
+}
+
 // KTL_KILL_ROUNDS asks for a longer run.
 TEST_F(Queue, KilledAtAnyMomentItEndsWithTheSameFiles) {
     queue.reset();
@@ -234,14 +275,18 @@ TEST_F(Queue, KilledAtAnyMomentItEndsWithTheSameFiles) {
         scanned_job &job = jobs.emplace_back(root / std::to_string(jobs.size()), 4);
         job.definition.trace_log.on = job.definition.text_files.on = true;
         job.save();
-        job.submit(
-            {.delete_job = jobs.size() % 2 ? FINALIZE_THEN_DELETE : FINALIZE_KEEP_JOB, .del_dst_dir = 1});
+        bool merges = jobs.size() % 4 >= 2;
+        job.submit({.delete_job = jobs.size() % 2 ? FINALIZE_THEN_DELETE : FINALIZE_KEEP_JOB,
+                    .del_dst_dir = !merges,
+                    .merge = merges});
         return job;
     };
     auto start_program = [&] {
         pid_t program = ::fork();
         if (program == 0) {
             restart();
+            // A tool that the killed program was just starting holds the queue's lock for a moment longer.
+            work_until([&] { return queue->check_new_jobs(), queue->is_loaded(); });
             queue->start_jobs();
             ::_exit(until_idle() ? 0 : 1);
         }

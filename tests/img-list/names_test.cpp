@@ -1,3 +1,4 @@
+#include "base/core/flags.h"
 #include "img-list/page_index.h"
 #include "img-list/page_names.h"
 #include "img-name/name.h"
@@ -99,6 +100,21 @@ TEST(PageIndex, AWalkOfTheListGivesTheSameAndWritesOnlyChanges) {
     }
     ASSERT_EQ(::stat(book.store->file(2, IMG_DATA_PAGE_INDEX).c_str(), &after), 0);
     EXPECT_EQ(after.st_ino, before.st_ino);
+}
+
+TEST(PageIndex, AStoppedStepLeavesThePagesValues) {
+    named_job book(chapter_script, 2);
+    ASSERT_TRUE(book.names.catch_up(2, 1h));
+    const std::string file = book.store->file(2, IMG_DATA_PAGE_INDEX), values = read_file(file);
+
+    std::shared_ptr<name_t> script;
+    ASSERT_EQ(name_init_script(book.job.capture + "/job/t/num-script", "", book.job.capture, "t", script), 0);
+    ktl::stop_flag stop;
+    stop.set();
+    script->stop = &stop;
+    EXPECT_FALSE(
+        page_index_step(*script, book.store->entry(1).image.str(), book.store->entry(2).image.str(), 2));
+    EXPECT_EQ(read_file(file), values);
 }
 
 } // namespace

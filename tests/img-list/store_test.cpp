@@ -123,6 +123,42 @@ TEST_F(Store, AFullDiskGivesAnErrorAndNoEntry) {
     EXPECT_EQ(reopened(), "a b c");
 }
 
+TEST_F(Store, ACommitThatBrokeOffIsTakenBack) {
+    append({"a", "b", "c"});
+    // Leaves the log of the first page's deletion, as when a write fails and so does its undoing.
+    auto fail_to_remove = [&] {
+        const std::string list = store->list()->list, copy = job.folder / "copy";
+        ASSERT_EQ(file_list_copy(list, copy), 0);
+        const std::size_t known = fs::file_size(copy + "-trace");
+        const auto other = file_list_open(copy);
+        file_list_begin(*other);
+        ASSERT_EQ(file_list_del(*other, file_list_first(*other)), 0);
+        ASSERT_EQ(file_list_commit(*other), 0);
+        write_file(list + "-log", read_file(copy + "-trace").substr(known));
+        const full_disk disk(50);
+        EXPECT_FALSE(store->remove(1));
+        EXPECT_FALSE(store->begin(IMG_MODE_APPEND, 0));
+    };
+    fail_to_remove();
+    append({"d"}); // it would get the slot of "a", and be lost when that is replaced
+    EXPECT_EQ(store_page(*store, job.page("x"), IMG_MODE_REPLACE, 1), 1);
+    EXPECT_EQ(words_of(*store), "x b c d");
+    EXPECT_EQ(reopened(), "x b c d");
+
+    fail_to_remove();
+    EXPECT_EQ(reopened(), "x b c d");
+    EXPECT_FALSE(store->was_rebuilt());
+}
+
+TEST_F(Store, AMessageThatCannotBeDeletedStaysNoted) {
+    append({"a", "b"});
+    ASSERT_TRUE(store->set_has_message(0, true));
+    fs::create_directory(store->file(2, IMG_DATA_INFO) + ".ktl-msg");
+    EXPECT_FALSE(store->delete_all_messages());
+    EXPECT_FALSE(store->entry(1).flag & IMG_FLAG_MESSAGE);
+    EXPECT_TRUE(store->entry(2).flag & IMG_FLAG_MESSAGE);
+}
+
 TEST_F(Store, EveryPageGetsAWholeInfoFile) {
     const std::string name = "K\xc3\xa4se \"quoted\" " + std::string(188, '.') + "\xc3\xa4\xc3\xa4";
     img_page_data_t named = job.page("a");

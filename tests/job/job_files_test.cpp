@@ -113,8 +113,11 @@ TEST_F(JobFiles, AdaptedCopyCarriesItsPageValuesUnderTheNewName) {
     ASSERT_EQ(ktl_job_copy_template("book", dir), 0);
     write_file(dir + "/page-index", R"(book { persistent { string part "II" } })");
     auto store = [](ktl_cfg_t &index) { ktl_cfg_id_set_str(&index.item, "author", "Ann"); };
-    ASSERT_EQ(tvk_job_adapt_templ_files(dir, "atlas", store), 0);
-    EXPECT_EQ(text_of("page-index", "atlas.persistent.part"), "II");
+    std::string previous = "one that it lacks";
+    for (std::string id : {"atlas", "Vol. 1", "Vol. 2.1", "etc.", "\"a\" b", "book"}) {
+        ASSERT_EQ(tvk_job_adapt_templ_files(dir, std::exchange(previous, id), id, store), 0);
+        EXPECT_EQ(text_of("page-index", id + ".persistent.part"), "II") << id;
+    }
     EXPECT_EQ(text_of("job-index", "author"), "Ann");
 }
 

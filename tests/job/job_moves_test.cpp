@@ -136,6 +136,10 @@ TEST_F(JobMoves, ConvertsAnOldJob) {
 
     put(old_capture + "/file-list", "with later pages");
     EXPECT_EQ(convert_job(file), 0);
+    KTL_ENV->path_510_job_files = KTL_ENV->path_job_files;
+    fs::remove(dir + "/functions");
+    EXPECT_EQ(convert_all_jobs(1), 0);
+    EXPECT_TRUE(fs::exists(dir + "/functions"));
     EXPECT_EQ(tvk_read_file_to_mem(old_capture + "/file-list"), "with later pages");
 }
 

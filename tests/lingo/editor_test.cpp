@@ -166,6 +166,29 @@ TEST_F(LingoEditor, ExportsImportsAndSplitsByLanguage) {
         if (entry.path().extension() == ".lingo-src")
             pairs.insert(misc_select_edit_lingo(*lingo_read_file(entry.path().c_str())));
     EXPECT_EQ(pairs, (std::set<lingo_pair>{{"english", "german"}, {"english", "french"}}));
+
+    // With one language there is nothing to hand to a translator.
+    write_file(file, R"(define file "en" lingo "english" 200 200 1)");
+    ASSERT_TRUE(editor->load(file));
+    choose_when_asked(out);
+    expect_box("TvkMsg", "Error write file/s", "Ok");
+    click(window, "Save selected languages (*.lingo-src)");
+}
+
+TEST_F(LingoEditor, HelpShowsTheManual) {
+    start(0);
+    const std::string path = std::getenv("PATH");
+    ::setenv("PATH", dir.path().c_str(), 1);
+    expect_box("TvkMsg", "Error starting PDF viewer.", "Ok");
+    click(window, "Help");
+
+    write_file(dir / "xpdf", "#!/bin/sh\n/usr/bin/pdftotext \"$1\" '" + (dir / "shown") + "'\n");
+    fs::permissions(dir / "xpdf", fs::perms::owner_all);
+    click(window, "Help");
+    ::setenv("PATH", path.c_str(), 1);
+    EXPECT_TRUE(wait_until([&] {
+        return file_exists(dir / "shown") && read_file(dir / "shown").find("Alt+M") != std::string::npos;
+    }));
 }
 
 } // namespace

@@ -82,6 +82,7 @@ protected:
 TEST_P(HarnessWord, NeedsNoDisplay) {
     write_file(dir / "program", "signal \"signal-workspace-change-02\";\n");
     write_file(dir / "signals", "");
+    write_file(dir / "window", "no_check item label hello { }");
     write_file(dir / "0000.ktl-msg", "");
     const tool_result result = run(GetParam().args);
     EXPECT_EQ(result.status, GetParam().status) << result.output;
@@ -120,6 +121,8 @@ INSTANTIATE_TEST_SUITE_P(
         {{"hotkey-parse", "program"}, 0, "signal-workspace-change-02"},
         {{"signal-hotkey", "program"}, 0, "signal-workspace-change-02"},
         {{"hotkey-translate"}, 0, "signal-ktl-single-scan"},
+        {{"script", "-create-dist", "window"}, 0, "item label   \"hello\"  {"},
+        {{"script", "-script", "program"}, 1, "ERROR: Load script >program<"},
         {{"signal-cfg-write"}, 1, "Usage:"},
         {{"signal-cfg-write", "signals"}, 0, ""},
         {{"collect-infos", "-help"}, 1, ""},
@@ -193,6 +196,12 @@ TEST_F(HarnessWindow, ShowsThePagesOfAJob) {
         run_tool({"ktl-test", "display"}).says("diplay width  (pixel) 1366\ndiplay height (pixel) 768\n"));
 }
 
+TEST_F(HarnessWindow, TriesAScriptThatScans) {
+    write_file(dir / "window", R"(no_check item top script_main { title = Trial;
+                                      item vbox { item img_mng { } item scan_thread { } } })");
+    open_and_close({"ktl-test", "script", "-script", "window"}, "Trial");
+}
+
 TEST_F(HarnessWindow, TheViewerOpensAnImageOrAnythingElse) {
     write_jpeg(dir / "page.jpg");
     write_file(dir / "text", "no image");
@@ -202,6 +211,22 @@ TEST_F(HarnessWindow, TheViewerOpensAnImageOrAnythingElse) {
     EXPECT_EQ(run_tool({"ktl-view", "/?"}).output, "");
 }
 
+TEST_F(HarnessWindow, TheViewerReloadsTheFileOfItsCommandLine) {
+    write_jpeg(dir / "page.jpg");
+    running_program program(dir.path(), {"ktl-view", "page.jpg"}, {});
+    std::vector<GdkNativeWindow> windows;
+    ASSERT_TRUE(wait_until([&] { return !(windows = windows_titled("KtlView")).empty(); }));
+    const std::string log = env.home / ".Skarvel 6.00/log/view.log";
+    EXPECT_TRUE(wait_until([&] {
+        xdotool({"mousemove", "--window", std::to_string(windows[0]), "85", "25", "click", "1"}); // Reload
+        const std::string said = read_file(log);
+        return said.find("->page.jpg<-") != said.rfind("->page.jpg<-");
+    }));
+    ask_to_close(windows[0]);
+    ASSERT_TRUE(wait_until([&] { return program.has_ended(); }));
+    EXPECT_EQ(program.result().status, 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(Words, HarnessWindow,
                          testing::ValuesIn(std::vector<window_case>{
                              {{"job", "-job-browser"}, "Job Browser"},
@@ -209,6 +234,7 @@ INSTANTIATE_TEST_SUITE_P(Words, HarnessWindow,
                              {{"-log", "-tvk-mode", "settings"}, "Settings Tool"},
                              {{"script-view"}, "ScriptEdit"},
                              {{"script-edit"}, "ScriptEdit"},
+                             {{"signal-edit"}, "signal-edit", true},
                              {{"image-status"}, "TvkImgStatus"},
                              {{"modes"}, "Dialog Template"},
                              {{"user"}, "User management"},

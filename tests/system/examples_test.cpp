@@ -149,6 +149,7 @@ TEST_F(ExamplesInTheWindow, HotkeyProgramsScanTheirPages) {
 }
 
 TEST_F(ExamplesInTheWindow, GuiScriptsBuildAndWork) {
+    skip_window_checks(); // their texts are their own, not for the catalogue
     workstation station(captures.path());
     station.lay_on(1);
     for (const example &each : examples("gui")) {

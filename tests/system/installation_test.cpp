@@ -22,6 +22,8 @@ std::vector<std::string> names_in(const std::string &folder) {
     return names;
 }
 
+constexpr int anna = 65533, bert = 65534; // two accounts of one group
+
 class Installation : public testing::Test {
 protected:
     void SetUp() override {
@@ -43,7 +45,7 @@ protected:
 
     // With none of our variables. Root gives up its rights, and first hides the source and the build where
     // the machine allows that.
-    std::vector<std::string> as_operator() const {
+    std::vector<std::string> as_operator(const std::string &own_home, int account) const {
         std::vector<std::string> words;
         if (::geteuid() == 0) {
             if (run_tool({"/usr/bin/unshare", "--mount", "true"}).status == 0)
@@ -54,21 +56,23 @@ protected:
                          R"(mount -t tmpfs none "$0" && mount -t tmpfs none "$1" && shift && exec "$@")",
                          KTL_ROOT_DIR,
                          KTL_SOURCE_DIR};
-            words.insert(words.end(), {"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"});
+            words.insert(words.end(), {"setpriv", "--reuid=" + std::to_string(account), "--regid=65534",
+                                       "--clear-groups"});
         }
-        words.insert(words.end(), {"env", "-i", "--chdir=/", "PATH=/usr/bin:/bin", "HOME=" + home,
+        words.insert(words.end(), {"env", "-i", "--chdir=/", "PATH=/usr/bin:/bin", "HOME=" + own_home,
                                    "DISPLAY=" + std::string(std::getenv("DISPLAY"))});
         return words;
     }
 
-    void start_ktl(const std::string &signals) {
+    // `launcher` is what stands before the program on its command line.
+    void start_ktl(std::vector<std::string> launcher, const std::string &signals) {
         write_file(home + "/signals", signals);
         fs::permissions(home + "/signals", fs::perms::others_read, fs::perm_options::add);
-        std::vector<std::string> words = as_operator();
-        words.insert(words.end(), {root + "/bin/ktl", "-no-ask", "-signal-test-file", home + "/signals"});
-        program = std::async(std::launch::async, [this, words] {
+        launcher.insert(launcher.end(),
+                        {root + "/bin/ktl", "-no-ask", "-signal-test-file", home + "/signals"});
+        program = std::async(std::launch::async, [this, launcher] {
             return ktl::run_child(
-                words, [](std::string_view bytes, auto) { std::cout << bytes; }, &stop);
+                launcher, [](std::string_view bytes, auto) { std::cout << bytes; }, &stop);
         });
     }
 
@@ -90,8 +94,14 @@ protected:
         });
     }
 
+    bool is_finalized() const {
+        return std::ranges::any_of(names_in(data + "/finalize"),
+                                   [](const std::string &name) { return name.ends_with(".finalize-ready"); });
+    }
+
     temp_dir place{"/tmp"}; // which every account can reach
     const std::string root = place / "moved here", home = place / "home", data = home + "/Skarvel 6.00";
+    const std::string book = data + "/images/book/book";
     ktl::stop_flag stop;
     std::future<ktl::child_result> program;
 };
@@ -105,6 +115,7 @@ TEST_F(Installation, HoldsTheProgramsAndTheManualButNothingOfTheTests) {
     EXPECT_THAT(names_in(root),
                 testing::UnorderedElementsAre("bin", "job-templates", "lib", "scripte", "share"));
     EXPECT_TRUE(run_tool({"/usr/bin/pdftotext", root + "/share/ktl/Ketterly Manual.pdf", "-"}).says("umask"));
+    EXPECT_TRUE(run_tool({"/usr/bin/pdftotext", root + "/share/ktl/doc/lingo.pdf", "-"}).says("Alt+M"));
 }
 
 TEST_F(Installation, LeadsANewUserFromTheSetUpToAFinishedBook) {
@@ -112,7 +123,7 @@ TEST_F(Installation, LeadsANewUserFromTheSetUpToAFinishedBook) {
     skv_srv scanner;
     for (const char *name : {"image.jpg", "preview.jpg"})
         write_jpeg(scanner.folder() / name, {.width = 300, .height = 420});
-    start_ktl(R"(signal-ktl-job-create-with-template template=book&debug=1
+    start_ktl(as_operator(home, anna), R"(signal-ktl-job-create-with-template template=book&debug=1
 signal-script-settings-set fileformat:jpeg
 signal-ktl-single-scan
 signal-ktl-single-scan
@@ -124,11 +135,7 @@ signal-ktl-finalize
     xdotool({"key", "ctrl+a", "type", scanner.host()});
     xdotool({"key", "Return"});
 
-    ASSERT_TRUE(await([&] {
-        return std::ranges::any_of(names_in(data + "/finalize"),
-                                   [](const std::string &name) { return name.ends_with(".finalize-ready"); });
-    }));
-    const std::string book = data + "/images/book/book";
+    ASSERT_TRUE(await([&] { return is_finalized(); }));
     EXPECT_EQ(read_file(book + "/book-0002.jpg"), read_file(scanner.folder() / "image.jpg"));
     EXPECT_THAT(run_tool({"/usr/bin/pdfinfo", book + "/book-multi-page.pdf"}).output,
                 testing::ContainsRegex("Pages: +2\n"));
@@ -137,6 +144,44 @@ signal-ktl-finalize
     const std::string own = home + "/.Skarvel 6.00";
     EXPECT_THAT(read_file(own + "/log/scan.log"), testing::HasSubstr(root + "/share/ktl"));
     EXPECT_THAT(read_file(own + "/cfg/ktl.cfg"), testing::Not(testing::HasSubstr(root)));
+}
+
+TEST_F(Installation, TwoAccountsOfAGroupWorkOnOneBook) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root has two accounts at hand";
+    start_screen();
+    skv_srv scanner;
+    for (const char *name : {"image.jpg", "preview.jpg"})
+        write_jpeg(scanner.folder() / name, {.width = 300, .height = 420});
+    const auto sharing = [&](int account) {
+        std::vector<std::string> words = as_operator(home + "/" + std::to_string(account), account);
+        words.insert(words.end(),
+                     {"KTL_HOME=" + data, "KTL_DATA=" + home, "sh", "-c", R"(umask 002 && exec "$0" "$@")"});
+        return words;
+    };
+    const auto ends = [&] {
+        return program.wait_for(120s) == std::future_status::ready && program.get().ok();
+    };
+    std::vector<std::string> in_place_of_set_up = sharing(anna);
+    in_place_of_set_up.insert(in_place_of_set_up.end(), {root + "/bin/ktl", "-print-err-msg"});
+    ASSERT_TRUE(ktl::run_child(in_place_of_set_up).ok());
+
+    start_ktl(sharing(anna), "signal-ktl-scanner-select ScannerAddress=" + scanner.host() + R"(
+signal-ktl-job-create-with-template template=book&debug=1
+signal-script-settings-set fileformat:jpeg
+signal-ktl-single-scan
+signal-exit
+)");
+    ASSERT_TRUE(ends());
+    start_ktl(sharing(bert), "signal-ktl-job-load-last\nsignal-ktl-single-scan\nsignal-exit\n");
+    ASSERT_TRUE(ends());
+    start_ktl(sharing(anna), "signal-ktl-job-load-last\nsignal-ktl-finalize\n");
+    ASSERT_TRUE(await([&] { return is_finalized(); }));
+
+    EXPECT_THAT(run_tool({"/usr/bin/pdfinfo", book + "/book-multi-page.pdf"}).output,
+                testing::ContainsRegex("Pages: +2\n"));
+    for (const fs::directory_entry &file : fs::recursive_directory_iterator(data + "/images"))
+        EXPECT_NE(file.status().permissions() & fs::perms::group_write, fs::perms::none) << file;
 }
 
 } // namespace

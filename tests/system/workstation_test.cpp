@@ -60,6 +60,9 @@ protected:
         return found;
     }
 
+    static bool asks_for_login() {
+        return ktl::run_child({"xdotool", "search", "--onlyvisible", "--name", "^Login$"}).ok();
+    }
     bool is_finalized() const { return !files(data + "/finalize", ".finalize-ready").empty(); }
 
     temp_home home;
@@ -92,15 +95,50 @@ signal-exit
 }
 
 TEST_F(Workstation, KilledInABatchItKeepsThePagesThatItHad) {
-    // The third scan begins when the second page is in the job.
+    // The fourth scan begins when the second page is in the job.
     auto scans = [&] {
         return std::ranges::count_if(
             scanner.lines(), [](const std::string &line) { return line.find("skvscan entry") != line.npos; });
     };
-    ASSERT_TRUE(kill_when(command(new_job() + "signal-ktl-batch-scan\n", {}), [&] { return scans() >= 3; }));
+    ASSERT_TRUE(kill_when(command(new_job() + "signal-ktl-batch-scan\n", {}), [&] { return scans() >= 4; }));
     ASSERT_TRUE(kill_when(command("signal-ktl-job-load-last\nsignal-ktl-finalize\n", {}),
                           [&] { return is_finalized(); }));
     EXPECT_GE(files(book, ".jpg").size(), 2u);
+}
+
+TEST_F(Workstation, NoStartOptionLeadsPastTheLogin) {
+    const std::string other = home / "other";
+    ASSERT_EQ(run_tool({"ktl", "-home", data, "-cfg", other, "-print-err-msg"}).status, 0);
+    write_file(home / "Trelvik/Skarvel/cfg/user-list", "group UserList { int enable 1 }");
+    for (const std::vector<std::string> &words :
+         {std::vector<std::string>{"-tvk", "-login-off"}, {"-cfg", other, "-program-data", other}}) {
+        bool asked = false;
+        EXPECT_TRUE(kill_when(command("signal-exit\n", words), [&] {
+            return asked = asked || asks_for_login();
+        })) << words.front();
+    }
+}
+
+TEST_F(Workstation, AnInstallationWithItsOwnSettingsKeepsItsUsers) {
+    const std::string program = home / "stick/bin/ktl";
+    fs::create_directories(home / "stick/bin");
+    fs::copy_file(KTL_BIN_DIR "/ktl", program);
+    write_file(home / "stick/ktl-data", "");
+    ASSERT_TRUE(ktl::run_child({program, "-root", KTL_BIN_DIR "/..", "-home", data, "-print-err-msg"}).ok());
+    for (const char *settings : {"", "stick/ProgramData/"})
+        write_file(home / (settings + std::string("Trelvik/Skarvel/cfg/user-list")),
+                   "group UserList { int enable 1 }");
+    std::vector<std::string> words = command("", {"-root", KTL_BIN_DIR "/..", "-cfg", home / "other"});
+    words.front() = program;
+    std::string log;
+    ASSERT_TRUE(kill_when(words, [&] {
+        for (const std::string &file : files(home.path(), "scan.log"))
+            if (log.empty() && asks_for_login())
+                log = read_file(file);
+        return !log.empty();
+    }));
+    EXPECT_THAT(log, testing::HasSubstr("enable modes = 1 >" + home / "stick/ProgramData"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("enable modes = 1 >" + home / "Trelvik")));
 }
 
 } // namespace

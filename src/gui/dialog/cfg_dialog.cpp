@@ -40,7 +40,7 @@ GtkWidget *new_cfg_dialog(std::unique_ptr<ktl_script_t> script, cstr root) {
     });
 
     GtkWidget *ok =
-        tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Ok"), nullptr, [dialog, binding] {
+        tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"), nullptr, [dialog, binding] {
             if (ktl_script_signal_send(binding->signal("set-cfg")) == 0) // else the fields have said why
                 tvk_dialog_quit(dialog, TVK_DIALOG_OK);
         });

@@ -157,6 +157,14 @@ GtkWidget *tvk_dialog_add_button(TvkDialog *dialog, GtkWidget *box, cstr name, c
     return tvk_box_add_button(or_button_area(dialog, box), name, tip, std::move(clicked));
 }
 
+GtkWidget *tvk_dialog_add_default_button(TvkDialog *dialog, cstr name, cstr tip,
+                                         std::function<void()> clicked) {
+    GtkWidget *button = tvk_dialog_add_button(dialog, nullptr, name, tip, std::move(clicked));
+    gtk_widget_set_can_default(button, TRUE);
+    gtk_widget_grab_default(button);
+    return button;
+}
+
 GtkWidget *tvk_dialog_add_link_button(TvkDialog *dialog, GtkWidget *box, cstr name, cstr uri, cstr tip) {
     return tvk_box_add_link_button(or_button_area(dialog, box), name, uri, tip);
 }

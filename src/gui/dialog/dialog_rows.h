@@ -41,6 +41,9 @@ dialog_row_t tvk_dialog_add_spin_button(TvkDialog *dialog, GtkWidget *box, cstr 
 dialog_row_t tvk_dialog_add_check_button(TvkDialog *dialog, GtkWidget *box, cstr name, cstr tip);
 GtkWidget *tvk_dialog_add_button(TvkDialog *dialog, GtkWidget *box, cstr name, cstr tip,
                                  std::function<void()> clicked);
+// The button that Return in a field presses, while it is sensitive.
+GtkWidget *tvk_dialog_add_default_button(TvkDialog *dialog, cstr name, cstr tip,
+                                         std::function<void()> clicked);
 GtkWidget *tvk_dialog_add_link_button(TvkDialog *dialog, GtkWidget *box, cstr name, cstr uri, cstr tip);
 
 // Lets the operator choose a file for an entry, which gets its path, or with `cut_path` its name.

@@ -1,6 +1,7 @@
 #include "gui/dialog/list_view.h"
 
 #include "base/core/numbers.h"
+#include "gui/dialog/tree_view.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
@@ -8,23 +9,12 @@ namespace ktl {
 
 namespace {
 
-std::string text_at(GtkTreeModel *model, GtkTreeIter *row, int column) {
-    g_autofree char *text = nullptr;
-    gtk_tree_model_get(model, row, column, &text, -1);
-    return cstr(text).str();
-}
-
 std::string shown_at(GtkTreeModel *model, GtkTreeIter *row, gpointer column) {
-    return valid_utf8(text_at(model, row, GPOINTER_TO_INT(column)));
+    return valid_utf8(text_at(model, *row, GPOINTER_TO_INT(column)));
 }
 
 int collate(GtkTreeModel *model, GtkTreeIter *a, GtkTreeIter *b, gpointer column) {
     return g_utf8_collate(shown_at(model, a, column).c_str(), shown_at(model, b, column).c_str());
-}
-
-void fill_text(GtkTreeViewColumn *, GtkCellRenderer *cell, GtkTreeModel *model, GtkTreeIter *row,
-               gpointer column) {
-    g_object_set(cell, "text", shown_at(model, row, column).c_str(), nullptr);
 }
 
 void fill_flag(GtkTreeViewColumn *, GtkCellRenderer *cell, GtkTreeModel *model, GtkTreeIter *row,
@@ -91,49 +81,15 @@ void list_view::add_flag_column(cstr title, int column, std::function<void(row)>
     });
 }
 
-static void select_for_menu(GtkTreeView *view, const GdkEventButton &press) {
-    GtkTreePath *path = nullptr;
-    if (gtk_tree_view_get_path_at_pos(view, press.x, press.y, &path, nullptr, nullptr, nullptr)
-        && !gtk_tree_selection_path_is_selected(gtk_tree_view_get_selection(view), path))
-        gtk_tree_view_set_cursor(view, path, nullptr, FALSE);
-    gtk_tree_path_free(path);
-}
-
-void set_context_menu(GtkTreeView *view, gpointer owner, std::vector<list_view::menu_item> items) {
-    GtkWidget *menu = gtk_menu_new();
-    gtk_menu_attach_to_widget(GTK_MENU(menu), GTK_WIDGET(view), nullptr);
-    connect(view, "destroy", menu, [menu] { gtk_widget_destroy(menu); });
-    std::vector<std::pair<GtkWidget *, std::function<bool()>>> offers;
-    for (list_view::menu_item &item : items) {
-        GtkWidget *entry = item.label.empty() ? gtk_separator_menu_item_new()
-                                              : gtk_menu_item_new_with_label(item.label.c_str());
-        gtk_menu_shell_append(GTK_MENU_SHELL(menu), entry);
-        gtk_widget_show(entry);
-        gtk_widget_set_sensitive(entry, FALSE);
-        if (item.button)
-            g_object_bind_property(item.button, "sensitive", entry, "sensitive", G_BINDING_SYNC_CREATE);
-        if (item.offered)
-            offers.emplace_back(entry, std::move(item.offered));
-        connect(entry, "activate", owner, std::move(item.action));
-    }
-    auto pop_up = [menu, offers](guint button) {
-        for (const auto &[entry, offered] : offers)
-            gtk_widget_set_visible(entry, offered());
-        gtk_menu_popup(GTK_MENU(menu), nullptr, nullptr, nullptr, nullptr, button,
-                       gtk_get_current_event_time());
-        return true;
-    };
-    connect(view, "popup-menu", owner, [pop_up] { return pop_up(0); });
-    connect(view, "button-press-event", owner, [view, pop_up](GdkEventButton *press) {
-        if (press->type != GDK_BUTTON_PRESS || press->button != 3)
-            return false;
-        select_for_menu(view, *press);
-        return pop_up(press->button);
-    });
-}
-
 void list_view::set_menu(std::vector<menu_item> items) {
-    set_context_menu(view_.get(), owner_, std::move(items));
+    set_context_menu(GTK_WIDGET(view_.get()), owner_, [items = std::move(items)] {
+        std::vector<menu_entry> entries;
+        for (const menu_item &item : items)
+            if (!item.offered || item.offered())
+                entries.push_back(
+                    {item.label, item.action, item.button && gtk_widget_get_sensitive(item.button)});
+        return entries;
+    });
 }
 
 void list_view::on_selection(std::function<void()> changed) {
@@ -178,7 +134,7 @@ void list_view::refill(const std::function<void()> &fill) {
 }
 
 std::string list_view::text(row at, int column) const {
-    return text_at(model(), &at, column);
+    return text_at(model(), at, column);
 }
 
 void list_view::set(row at, int column, cstr text) {

@@ -64,7 +64,4 @@ private:
     weak<GtkTreeView> view_;
 };
 
-// The same menu for any other tree view.
-void set_context_menu(GtkTreeView *view, gpointer owner, std::vector<list_view::menu_item> items);
-
 } // namespace ktl

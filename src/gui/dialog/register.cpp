@@ -2,10 +2,12 @@
 
 #include "base/text/lingo.h"
 #include "gui/dialog/dialog_rows.h"
+#include "gui/dialog/scanner_wait.h"
 #include "gui/script/builder_helpers.h"
 #include "gui/script/exec.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/toolkit/misc.h"
+#include "skv-client/parameters/skv_par_check.h"
 
 namespace {
 
@@ -82,4 +84,5 @@ void ktl::register_dialog() {
     ktl_script_register_element("assistant", tvk_assistant_script);
     ktl_script_register_element("assistant_page", tvk_assistant_page_script);
     signal_hotkey_pause_dialog = {signal_hotkey_pause, close_pause_dialog};
+    skv_par_check_wait = hold_still_for_scanner;
 }

@@ -1,6 +1,7 @@
 #include "gui/dialog/scanner_wait.h"
 
 #include "base/text/lingo.h"
+#include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/tvk_popup.h"
 #include "gui/toolkit/widget.h"
@@ -9,7 +10,10 @@
 
 using namespace std::chrono_literals;
 
-bool ktl::wait_for_scanner(GtkWidget *parent, tvk_skv_t &session, const std::function<void()> &requests) {
+namespace {
+
+// `run_box(popup, is_done)` returns when the popup is destroyed, which it sees to once the requests are done.
+bool wait_with_box(tvk_skv_t &session, const std::function<void()> &requests, auto run_box) {
     std::future<void> work = std::async(std::launch::async, std::cref(requests));
     auto is_done = [&work](std::chrono::milliseconds wait) {
         return work.wait_for(wait) == std::future_status::ready;
@@ -20,13 +24,7 @@ bool ktl::wait_for_scanner(GtkWidget *parent, tvk_skv_t &session, const std::fun
     GtkWidget *popup = tvk_popup_new();
     tvk_popup_set_text(popup, lingo_get_string("common", "Waiting for the scanner"));
     tvk_popup_add_answer(popup, lingo_get_string("common", "Cancel"), 0);
-    timer poll;
-    poll.start(50, [&is_done, box = weak(popup)] {
-        if (box && is_done(0ms))
-            gtk_widget_destroy(box.get());
-        return bool(box);
-    });
-    tvk_popup_run(popup, parent);
+    run_box(popup, is_done);
     if (is_done(0ms))
         return true;
     do // again and again, since some requests take a stop back when they begin
@@ -34,4 +32,40 @@ bool ktl::wait_for_scanner(GtkWidget *parent, tvk_skv_t &session, const std::fun
     while (!is_done(100ms));
     skv_set_stop(&session, 0);
     return false;
+}
+
+} // namespace
+
+bool ktl::wait_for_scanner(GtkWidget *parent, tvk_skv_t &session, const std::function<void()> &requests) {
+    return wait_with_box(session, requests, [parent](GtkWidget *popup, const auto &is_done) {
+        timer poll;
+        poll.start(50, [&is_done, box = weak(popup)] {
+            if (box && is_done(0ms))
+                gtk_widget_destroy(box.get());
+            return bool(box);
+        });
+        tvk_popup_run(popup, parent);
+    });
+}
+
+bool ktl::hold_still_for_scanner(tvk_skv_t &session, const std::function<void()> &requests) {
+    if (!is_main_thread()) {
+        requests();
+        return true;
+    }
+    return wait_with_box(session, requests, [](GtkWidget *popup, const auto &is_done) {
+        const weak box(popup);
+        gtk_window_set_modal(GTK_WINDOW(popup), TRUE);
+        gtk_window_set_keep_above(GTK_WINDOW(popup), TRUE);
+        gtk_widget_show(popup);
+        while (box && !is_done(20ms)) {
+            while (GdkEvent *event = gdk_event_get()) {
+                gtk_main_do_event(event);
+                gdk_event_free(event);
+            }
+            gdk_window_process_all_updates();
+        }
+        if (box)
+            gtk_widget_destroy(popup);
+    });
 }

@@ -13,4 +13,9 @@ namespace ktl {
 // afterwards. False when the operator or the end of the program cut them short.
 bool wait_for_scanner(GtkWidget *parent, tvk_skv_t &session, const std::function<void()> &requests);
 
+// The same for callers in the middle of a change, such as a rule of the scanner's settings: the windows are
+// drawn and the box takes its click, but timers, signals and posted calls wait, so nothing is destroyed. On
+// another thread it just runs them.
+bool hold_still_for_scanner(tvk_skv_t &session, const std::function<void()> &requests);
+
 } // namespace ktl

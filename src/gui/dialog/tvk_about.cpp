@@ -1,4 +1,5 @@
 #include "base/core/format.h"
+#include "base/text/lingo.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/toolkit/message_box.h"
@@ -12,11 +13,13 @@ void tvk_about(GtkWidget *parent) {
     GtkWidget *box = ktl::notice_new(
         "About",
         {product, gtk_label_new(__DATE__ " " __TIME__),
-         gtk_label_new(ktl::format("© %s Trelvik. All rights reserved.", year).c_str()),
+         gtk_label_new(
+             ktl::format("© %s Trelvik. %s", year, lingo_get_string("about", "All rights reserved."))
+                 .c_str()),
          gtk_label_new("Trelvik"), ktl::link_button("https://www.trelvik.example", "www.trelvik.example"),
          ktl::link_button("https://support.trelvik.example", "support.trelvik.example"),
-         gtk_label_new("Development: Trelvik software team"),
-         gtk_label_new("Documentation: Trelvik documentation team")});
+         gtk_label_new(lingo_get_string("about", "Development: Trelvik software team")),
+         gtk_label_new(lingo_get_string("about", "Documentation: Trelvik documentation team"))});
     ktl::set_min_width(box, 400);
     ktl::set_decorations(box, GDK_DECOR_BORDER);
     ktl::run_notice(box, parent);

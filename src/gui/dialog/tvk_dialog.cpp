@@ -52,6 +52,15 @@ void on_return(TvkDialog *self) {
         leave(self, TVK_DIALOG_OK);
 }
 
+// A field takes Return for itself; told so, it hands it on to the default button. Not a cell of a list,
+// nor a field that has a use for it.
+void pass_return_on(TvkDialog *self, GtkWidget *focus) {
+    if (gtk_window_get_default_widget(GTK_WINDOW(self)) && GTK_IS_ENTRY(focus)
+        && !gtk_widget_get_ancestor(focus, GTK_TYPE_TREE_VIEW)
+        && !g_signal_has_handler_pending(focus, g_signal_lookup("activate", GTK_TYPE_ENTRY), 0, FALSE))
+        gtk_entry_set_activates_default(GTK_ENTRY(focus), TRUE);
+}
+
 bool on_delete(TvkDialog *self) {
     if (!self->m.loop.is_running())
         return false;
@@ -132,12 +141,19 @@ static void tvk_dialog_init(TvkDialog *self) {
     for (GtkWidget **row : {&m.button_area, &m.button_area2, &m.button_area3})
         *row = with_border(gtk_hbox_new(TRUE, 5), 2);
     GtkWidget *buttons = ktl::column({m.button_area, m.button_area2, m.button_area3}, 5);
-    m.vbox = ktl::column({ktl::grow(m.user_area), gtk_hseparator_new(), ktl::padded(buttons, 6, 3)}, 5);
+    GtkWidget *at_right = gtk_alignment_new(1, 0.5, 0, 0); // as in the message boxes and the choosers
+    gtk_alignment_set_padding(GTK_ALIGNMENT(at_right), 3, 3, 6, 6);
+    gtk_container_add(GTK_CONTAINER(at_right), buttons);
+    m.vbox = ktl::column({ktl::grow(m.user_area), gtk_hseparator_new(), at_right}, 5);
     m.hbox = with_border(ktl::row({m.icon_area, m.icon_separator, ktl::grow(m.vbox)}, 0), 4);
     gtk_container_add(GTK_CONTAINER(self), m.hbox);
     gtk_widget_show_all(m.hbox);
 
     ktl::connect(self, "realize", self, [self] { on_realize(self); });
+    ktl::connect(self, "key-press-event", self, [self, window] {
+        pass_return_on(self, gtk_window_get_focus(window));
+        return false;
+    });
     ktl::connect(self, "delete-event", self, [self] { return on_delete(self); });
     ktl::connect(self, "destroy", self, [&m] { m.destroyed = true; });
     ktl::connect(self, "configure-event", self, [&m, window] {

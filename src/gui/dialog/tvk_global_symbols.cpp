@@ -84,8 +84,9 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
     gtk_box_set_homogeneous(GTK_BOX(dialog->m.user_area), FALSE);
     gtk_box_pack_start(GTK_BOX(dialog->m.user_area), fields, TRUE, TRUE, 5);
 
-    GtkWidget *ok = tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Ok"),
-                                          lingo_get_string("common", "Ok"), [dialog] { store(dialog); });
+    GtkWidget *ok =
+        tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"),
+                                      lingo_get_string("common", "Ok"), [dialog] { store(dialog); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Default"),
                           lingo_get_string("common", "Set default values"), [] {
                               LogPrint(1, "tvk_global_symbols_default_cb:\n");

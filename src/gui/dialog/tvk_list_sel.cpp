@@ -4,6 +4,7 @@
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_rows.h"
+#include "gui/dialog/tree_view.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
@@ -30,12 +31,6 @@ auto &state(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_list_sel_get_type(), TvkListSel)->m;
 }
 
-std::string text_at(GtkListStore *list, GtkTreeIter row, int column) {
-    g_autofree char *text = nullptr;
-    gtk_tree_model_get(GTK_TREE_MODEL(list), &row, column, &text, -1);
-    return cstr(text).str();
-}
-
 GtkTreeSelection *selection_of(GtkWidget *tree) {
     return gtk_tree_view_get_selection(GTK_TREE_VIEW(tree));
 }
@@ -58,7 +53,7 @@ void add_selected(TvkListSel *self, bool at_end) {
     std::optional<GtkTreeIter> offered = selected(m.tree_sel);
     if (!offered)
         return;
-    std::string command = text_at(m.list_sel.get(), *offered, COMMAND);
+    std::string command = ktl::text_at(m.list_sel.get(), *offered, COMMAND);
     if (m.add_cb)
         m.add_cb(command);
     if (self->parent.m.destroyed || command.empty())
@@ -77,7 +72,7 @@ void remove_selected(TvkListSel *self) {
 
 void show_help(TvkListSel *self) {
     std::optional<GtkTreeIter> row = selected(self->m.tree_sel);
-    std::string help = row ? text_at(self->m.list_sel.get(), *row, HELP) : "";
+    std::string help = row ? ktl::text_at(self->m.list_sel.get(), *row, HELP) : "";
     gtk_text_buffer_set_text(gtk_text_view_get_buffer(GTK_TEXT_VIEW(self->m.help_win)),
                              ktl::valid_utf8(help).c_str(), -1);
 }
@@ -118,8 +113,8 @@ static void tvk_list_sel_init(TvkListSel *self) {
     m.tree_sel = new_list(m.list_sel, lingo_get_string("list_sel", "Commands"), "offer");
     m.help_win = gtk_text_view_new();
     gtk_widget_set_name(m.help_win, "help");
-    g_object_set(m.help_win, "editable", FALSE, "cursor-visible", FALSE, "wrap-mode", GTK_WRAP_WORD_CHAR,
-                 "left-margin", 4, nullptr);
+    g_object_set(m.help_win, "editable", FALSE, "accepts-tab", FALSE, "cursor-visible", FALSE, "wrap-mode",
+                 GTK_WRAP_WORD_CHAR, "left-margin", 4, nullptr);
     ktl::connect(m.tree_cmd, "row-activated", self, [self] { remove_selected(self); });
     ktl::connect(m.tree_sel, "row-activated", self, [self] { add_selected(self, true); });
     ktl::connect(selection_of(m.tree_sel), "changed", self, [self] { show_help(self); });
@@ -180,7 +175,7 @@ std::vector<std::string> tvk_list_sel_get_list(GtkWidget *widget) {
     GtkTreeIter row;
     for (bool more = gtk_tree_model_get_iter_first(GTK_TREE_MODEL(list), &row); more;
          more = gtk_tree_model_iter_next(GTK_TREE_MODEL(list), &row))
-        commands.push_back(text_at(list, row, COMMAND));
+        commands.push_back(ktl::text_at(list, row, COMMAND));
     return commands;
 }
 

@@ -89,6 +89,7 @@ int main_signal_edit(int argc, char **argv) {
     ktl_gtk_init(&argc, &argv);
     GtkWidget *window = tvk_top_new(1024, 600), *editor = tvk_signal_edit_new();
     gtk_widget_set_name(window, "TvkSignalEditTop");
+    gtk_window_set_title(GTK_WINDOW(window), "signal-edit");
     run_in_window(window, editor, [&] {
         if (argc > 1) {
             dbg_printf("Load signal file >%s<\n", argv[1]);

@@ -21,30 +21,6 @@ std::string lower_case(cstr text) {
     return lower;
 }
 
-// Files may hold any bytes, and they are stored again as they came.
-void fill_text(GtkTreeViewColumn *, GtkCellRenderer *cell, GtkTreeModel *model, GtkTreeIter *row,
-               gpointer column) {
-    g_object_set(cell, "text", valid_utf8(text_at(model, *row, GPOINTER_TO_INT(column))).c_str(), nullptr);
-}
-
-bool pop_up(GtkWidget *view, gpointer owner, std::vector<menu_entry> entries, guint pressed) {
-    if (GList *last = gtk_menu_get_for_attach_widget(view))
-        gtk_widget_destroy(GTK_WIDGET(last->data));
-    GtkWidget *menu = gtk_menu_new();
-    gtk_menu_attach_to_widget(GTK_MENU(menu), view, nullptr);
-    connect(view, "destroy", menu, [menu] { gtk_widget_destroy(menu); });
-    for (menu_entry &entry : entries) {
-        GtkWidget *item = entry.action ? gtk_menu_item_new_with_label(valid_utf8(entry.label).c_str())
-                                       : gtk_separator_menu_item_new();
-        gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
-        if (entry.action)
-            connect(item, "activate", owner, std::move(entry.action));
-    }
-    gtk_widget_show_all(menu);
-    gtk_menu_popup(GTK_MENU(menu), nullptr, nullptr, nullptr, nullptr, pressed, gtk_get_current_event_time());
-    return true;
-}
-
 bool moves_focus(const GdkEventKey *event) {
     return event->keyval == GDK_Tab || (event->keyval >= GDK_Left && event->keyval <= GDK_Down);
 }
@@ -54,11 +30,6 @@ void tell(GtkWidget *parent, const char *what, cstr file) {
 }
 
 } // namespace
-
-std::string text_at(gpointer model, GtkTreeIter row, int column) {
-    g_autofree char *text = value_at<char *>(model, row, column);
-    return cstr(text).str();
-}
 
 std::vector<GtkTreeIter> rows_of(gpointer model, GtkTreeIter *parent) {
     std::vector<GtkTreeIter> rows;
@@ -145,21 +116,6 @@ std::optional<GtkTreeIter> kept_row::get() const {
     bool found = path && gtk_tree_model_get_iter(GTK_TREE_MODEL(store()), &row, path);
     gtk_tree_path_free(path);
     return found ? std::optional(row) : std::nullopt;
-}
-
-void set_context_menu(GtkWidget *view, gpointer owner, std::function<std::vector<menu_entry>()> entries) {
-    connect(view, "popup-menu", owner, [=] { return pop_up(view, owner, entries(), 0); });
-    connect(view, "button-press-event", owner, [=](GdkEventButton *press) {
-        if (press->type != GDK_BUTTON_PRESS || press->button != 3)
-            return false;
-        GtkTreePath *path = nullptr;
-        if (gtk_tree_view_get_path_at_pos(GTK_TREE_VIEW(view), int(press->x), int(press->y), &path, nullptr,
-                                          nullptr, nullptr))
-            gtk_tree_view_set_cursor(GTK_TREE_VIEW(view), path, nullptr, FALSE);
-        gtk_tree_path_free(path);
-        gtk_widget_grab_focus(view);
-        return pop_up(view, owner, entries(), press->button);
-    });
 }
 
 void searched_table::create(gpointer owner, cstr caption, std::initializer_list<GType> columns,
@@ -283,6 +239,19 @@ std::string entry_text(GtkWidget *entry) {
     if (GTK_IS_SPIN_BUTTON(entry))
         gtk_spin_button_update(GTK_SPIN_BUTTON(entry)); // what was typed may be out of range
     return gtk_entry_get_text(GTK_ENTRY(entry));
+}
+
+bool confirm_discard(GtkWidget *parent) {
+    return tvk_status_yes_no(parent, icon_get("dlg_warning"),
+                             lingo_get_string("common", "Discard changes Y/N ?"))
+           == TVK_ANSWER_YES;
+}
+
+void ask_before_closing(GtkWidget *editor, std::function<bool()> may_close) {
+    connect(editor, "hierarchy-changed", editor, [=] {
+        if (GtkWindow *window = window_of(editor))
+            connect(window, "delete-event", editor, [=] { return !may_close(); });
+    });
 }
 
 void tell_not_read(GtkWidget *parent, cstr file) {

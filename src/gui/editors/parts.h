@@ -2,14 +2,16 @@
 #pragma once
 
 #include "base/core/cstr.h"
+#include "gui/dialog/tree_view.h"
 #include "gui/toolkit/widget.h"
 
 #include <vector>
 
 namespace ktl::editors {
 
-// Cells of any tree model.
-std::string text_at(gpointer model, GtkTreeIter row, int column);
+using ktl::menu_entry, ktl::set_context_menu, ktl::text_at;
+
+// A cell of any tree model.
 template <class T = int>
 T value_at(gpointer model, GtkTreeIter row, int column) {
     T value{};
@@ -43,14 +45,6 @@ public:
 private:
     std::unique_ptr<GtkTreeRowReference, void (*)(GtkTreeRowReference *)> place_;
 };
-
-struct menu_entry {
-    std::string label; // empty for a separator
-    std::function<void()> action;
-};
-// The menu of the right button and the menu key, made anew each time, after the row under the pointer is
-// selected. It is attached to the view.
-void set_context_menu(GtkWidget *view, gpointer owner, std::function<std::vector<menu_entry>()> entries);
 
 // A list store as seen through a search line and sortable headings. A member of its widget's state.
 class searched_table {
@@ -92,6 +86,11 @@ void run_prompt(GtkWidget *parent, cstr title, GtkWidget *content, const std::fu
 GtkWidget *prompt_entry(cstr text, int width);
 GtkWidget *prompt_spin(int value, int max);
 std::string entry_text(GtkWidget *entry);
+
+// Whether the operator agrees to lose his edits.
+bool confirm_discard(GtkWidget *parent);
+// The window that the editor is put into closes only when `may_close` says so.
+void ask_before_closing(GtkWidget *editor, std::function<bool()> may_close);
 
 // Error boxes over the window of `parent`; they wait.
 void tell_not_read(GtkWidget *parent, cstr file);

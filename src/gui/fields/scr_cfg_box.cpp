@@ -77,6 +77,14 @@ void set_first_focus(GtkWidget *box) {
         scr_cfg_set_focus(all[0].get());
 }
 
+// A spin button takes what was typed only when it is left, and a key confirms a dialog without that.
+void take_typed_number(GtkWidget *box) {
+    if (GtkWindow *window = ktl::window_of(box))
+        if (GtkWidget *focus = gtk_window_get_focus(window);
+            GTK_IS_SPIN_BUTTON(focus) && gtk_widget_is_ancestor(focus, box))
+            gtk_spin_button_update(GTK_SPIN_BUTTON(focus));
+}
+
 std::optional<std::string> joined(GtkWidget *box, std::string (*part)(ScrCfg *)) {
     std::string all;
     for (const auto &field : fields_of(box))
@@ -268,10 +276,7 @@ void scr_cfg_box_cfg_get(GtkWidget *box, ktl_cfg_t *cfg) {
 }
 
 int scr_cfg_box_cfg_set(GtkWidget *box, ktl_cfg_t *cfg) {
-    if (GtkWindow *window = ktl::window_of(box))
-        if (GtkWidget *focus = gtk_window_get_focus(window);
-            GTK_IS_SPIN_BUTTON(focus) && gtk_widget_is_ancestor(focus, box))
-            gtk_spin_button_update(GTK_SPIN_BUTTON(focus)); // typed, and not yet left
+    take_typed_number(box);
     bool stored = true, has_symbol = false;
     for (const auto &field : fields_of(box)) {
         stored &= field_value_store(field->m, cfg, box_of(box)->m.edit_mode);
@@ -338,6 +343,7 @@ std::optional<std::string> scr_cfg_box_get_var_val(GtkWidget *box, cstr var) {
 }
 
 std::optional<std::string> scr_cfg_box_get_var_val_str(GtkWidget *box) {
+    take_typed_number(box);
     std::optional<std::string> pairs = joined(box, [](ScrCfg *field) -> std::string {
         GtkWidget *check = field->m.entry_check_on;
         if (!field->m.value || (check && !gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(check))))

@@ -167,11 +167,21 @@ bool fill_date(ScrCfg *field, ktl_script_item_t &item) {
         else
             write();
     });
+    // A form is loaded after it was shown: a new job would get no date, or that of the job before.
+    ktl::connect(field, "cfg_value_changed", field, [field, write] {
+        const ktl::ref box(field->m.box);
+        if (!box->m.is_loading || box->m.edit_mode)
+            return;
+        box->m.is_loading = false; // writing leads here again
+        write();
+        box->m.is_loading = true;
+    });
     return true;
 }
 
 bool fill_color(ScrCfg *field, ktl_script_item_t &item) {
     GtkColorButton *button = GTK_COLOR_BUTTON(scr_cfg_add(field, gtk_color_button_new()));
+    gtk_widget_set_tooltip_text(GTK_WIDGET(button), lingo_get_string("common", "Choose a colour"));
     auto show = [button](cstr text) {
         if (GdkColor color; gdk_color_parse(text.empty() ? "black" : text.c_str(), &color))
             gtk_color_button_set_color(button, &color);

@@ -427,8 +427,8 @@ int tvk_img_mng_change_windows(GtkWidget *widget) {
     };
     GtkSpinButton *x = spin("views-x", lingo_get_string("img_mng", "Side by side"), self->m.x);
     GtkSpinButton *y = spin("views-y", lingo_get_string("img_mng", "One below the other"), self->m.y);
-    tvk_dialog_add_button(dialog.get(), nullptr, lingo_get_string("common", "_Ok"), nullptr,
-                          [&] { tvk_dialog_quit(dialog.get(), TVK_DIALOG_OK); });
+    tvk_dialog_add_default_button(dialog.get(), lingo_get_string("common", "_Ok"), nullptr,
+                                  [&] { tvk_dialog_quit(dialog.get(), TVK_DIALOG_OK); });
     tvk_dialog_add_button(dialog.get(), nullptr, lingo_get_string("common", "_Cancel"), nullptr,
                           [&] { tvk_dialog_cancel(dialog.get()); });
     const bool chosen =

@@ -44,7 +44,8 @@ int tvk_img_mng_trans_aktiv(GtkWidget *widget);
 int tvk_img_mng_img_busy(GtkWidget *widget);         // data is being stored
 int tvk_img_mng_set_lock(GtkWidget *widget, int on); // for the length of a scan; 1
 int tvk_img_mng_get_images(GtkWidget *widget);       // of the job that was open last
-int tvk_img_mng_max_images(GtkWidget *widget);       // 1 when the job is full
+// 1 when the job is full, or would be with so many pages more.
+int tvk_img_mng_max_images(GtkWidget *widget, int more = 0);
 
 // 1 when the mode is set. Replacing and rescanning need a current page.
 int tvk_img_mng_set_mode(GtkWidget *widget, int mode);
@@ -59,6 +60,10 @@ int tvk_img_mng_del(GtkWidget *widget, int ask);
 int tvk_img_mng_insert_deleted(GtkWidget *widget, int pos);
 // 0, or 1 when refused.
 int tvk_img_mng_delete_all_messages(GtkWidget *widget);
+
+// Waits, while the main loop goes on, until the pages that are being imported, copied, turned or cut are in
+// the job, which would lose them if it were closed now. "signal-stop" and the program's end cut this short.
+void tvk_img_mng_finish_work(GtkWidget *widget);
 
 // Each makes a page the current one: 1, or 0 when refused or there is no page in that direction. Steps 0 are
 // one screen of views; `pos` counts from 0; all stop at the ends.

@@ -222,9 +222,9 @@ int tvk_img_mng_get_images(GtkWidget *widget) {
     return manager(widget).m.images;
 }
 
-int tvk_img_mng_max_images(GtkWidget *widget) {
+int tvk_img_mng_max_images(GtkWidget *widget, int more) {
     const auto &m = manager(widget).m;
-    return m.max_images > 0 && m.images >= m.max_images;
+    return m.max_images > 0 && m.images + more >= m.max_images;
 }
 
 int tvk_img_mng_set_mode(GtkWidget *widget, int mode) {
@@ -293,6 +293,13 @@ int tvk_img_mng_delete_all_messages(GtkWidget *widget) {
         return 1;
     refresh(self);
     return 0;
+}
+
+void tvk_img_mng_finish_work(GtkWidget *widget) {
+    const ktl::ref self(&manager(widget));
+    // No work is finished while the manager is busy.
+    ktl::iterate_until(
+        [&] { return !self->m.work.is_running() || is_busy(*self.get()) || global_prop.ktl_exit; });
 }
 
 int tvk_img_mng_get_current_place(GtkWidget *widget) {

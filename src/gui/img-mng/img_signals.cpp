@@ -123,6 +123,8 @@ int undo_rescan(TvkImgMng &self, bool all) {
 
 int choose_and_import(TvkImgMng &self) {
     const ref alive(&self);
+    if (!self.m.store)
+        say(self, lingo_get_string("ktl", "INFO: no job loaded"));
     if (!self.m.store || refuses(self))
         return 1;
     const std::vector<std::string> files =

@@ -1,6 +1,8 @@
 #include "gui/img-mng/img_view.h"
 
 #include "base/text/lingo.h"
+#include "gui/dialog/source_view.h"
+#include "gui/dialog/tvk_index_text.h"
 #include "gui/img-mng/img_cmd.h"
 #include "gui/signals/tvk_var_box.h"
 #include "gui/toolkit/layout.h"
@@ -44,11 +46,10 @@ GtkTextBuffer *buffer_of(GtkWidget *text_view) {
     return gtk_text_view_get_buffer(GTK_TEXT_VIEW(text_view));
 }
 
-GtkWidget *text_view_new(cstr name) {
-    GtkWidget *view = gtk_text_view_new();
+GtkWidget *for_page_text(GtkWidget *view, cstr name) {
     gtk_widget_set_name(view, name.c_str());
     g_object_set(view, "wrap-mode", GTK_WRAP_WORD_CHAR, "left-margin", 6, "right-margin", 6, "editable",
-                 FALSE, nullptr);
+                 FALSE, "accepts-tab", FALSE, nullptr);
     return view;
 }
 
@@ -149,8 +150,9 @@ static void tvk_img_view_init(TvkImgView *self) {
     tvk_view_create_toolbar_top(m.view, VIEW_APP_KTL);
     tvk_view_set_popup_menu(m.view);
     tvk_view_edit_del(m.view);
-    m.text = text_view_new("page-text");
-    m.message = text_view_new("page-messages");
+    GtkWidget *editor = tvk_index_text_new();
+    m.text = for_page_text(TVK_INDEX_TEXT(editor)->m.text_view, "page-text");
+    m.message = for_page_text(gtk_text_view_new(), "page-messages");
     ktl::connect(m.text, "focus-out-event", self, [cell] { return tvk_img_view_flush(cell), false; });
 
     m.tabs = gtk_notebook_new();
@@ -158,7 +160,7 @@ static void tvk_img_view_init(TvkImgView *self) {
     const std::pair<GtkWidget *, const char *> tabs[] = {
         {ktl::column({ktl::grow(m.view)}), lingo_get_string("img_mng", "Viewer")},
         {ktl::scrolled(properties_new(m)), lingo_get_string("img_mng", "Properties")},
-        {ktl::scrolled(m.text), lingo_get_string("img_mng", "Text")},
+        {editor, lingo_get_string("img_mng", "Text")},
         {ktl::scrolled(m.message), lingo_get_string("img_mng", "Messages")}};
     for (auto [content, label] : tabs)
         gtk_notebook_append_page(GTK_NOTEBOOK(m.tabs), content, gtk_label_new(label));
@@ -234,9 +236,6 @@ void tvk_img_view_flush(GtkWidget *cell) {
     if (!gtk_text_buffer_get_modified(buffer))
         return;
     gtk_text_buffer_set_modified(buffer, FALSE);
-    char *typed = nullptr;
-    g_object_get(buffer, "text", &typed, nullptr);
-    const std::unique_ptr<char, decltype(&g_free)> text(typed, g_free);
     if (m.page)
-        m.events.text_edited(m.page->entry.image.str(), text.get());
+        m.events.text_edited(m.page->entry.image.str(), ktl::text_of(buffer));
 }

@@ -77,8 +77,7 @@ struct scan_reporter {
 
     // The text for the engine's error; for `detailed` with the scanner's own words.
     static std::string text_of(const tvk_skv_scan_t &scan, int detailed) {
-        std::string text;
-        status_get_str(scan.error, text);
+        const std::string text = status_text(scan.error);
         return scan.error == detailed ? skv_scan_build_status_text(&scan, text) : text;
     }
 
@@ -150,9 +149,7 @@ void set_callbacks(tvk_skv_scan_t *engine, const std::shared_ptr<scan_reporter> 
         return 0;
     });
     skv_scan_set_callback(engine, SKV_STATUS_FUNC, [to](tvk_skv_scan_t &scan) {
-        std::string text;
-        status_get_str(tvk_skv_scan_to_ktl_stat(scan.status), text);
-        to->tell(text, TVK_STATUS_DISPLAY);
+        to->tell(status_text(tvk_skv_scan_to_ktl_stat(scan.status)), TVK_STATUS_DISPLAY);
         return 0;
     });
     skv_scan_set_callback(engine, SKV_WARNING_FUNC, [to](tvk_skv_scan_t &scan) { return to->warning(scan); });

@@ -52,11 +52,12 @@ bool copy_to_working_folder(TvkJob *job, const std::string &src) {
     return false;
 }
 
-// `folder_name` stands in for a template id that is missing, or could not name a folder.
+// `folder_name` stands in for a template id that is missing, or could not name a folder. For a job it always
+// holds: the values of its pages are filed under that name.
 void show_identity(TvkJob *job, ktl_cfg_handle_t identity, cstr folder_name) {
     auto &m = job->m;
     m.job_templ_id = ktl_cfg_id_get_str(identity, "Job.JobTemplateId", "");
-    if (!is_template_id(m.job_templ_id))
+    if (is_loaded(job) || !is_template_id(m.job_templ_id))
         m.job_templ_id = folder_name.str();
     m.job_templ_name = ktl_cfg_id_get_str(identity, "Job.JobTemplateName", m.job_templ_id);
     m.str_job_name = ktl_cfg_id_get_str(identity, "Job.JobName", "");
@@ -172,6 +173,7 @@ void change_template(TvkJob *job) {
     {
         scoped_dialog browser(tvk_job_templ_browser_new()); // it stores its own marks when it goes
         tvk_job_templ_browser_set_templ_id(browser.get(), job->m.job_templ_id);
+        tvk_dialog_set_changed(TVK_DIALOG(browser.get()), false); // Cancel has nothing to discard
         if (browser.run(GTK_WIDGET(job)) == TVK_DIALOG_OK)
             templ_id = tvk_job_templ_browser_get_templ_id(browser.get());
     }

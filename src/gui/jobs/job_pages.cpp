@@ -205,8 +205,8 @@ void build_image_files(TvkJob *job, GtkWidget *page) {
     gtk_widget_set_name(m.combo_numbering_order, "numbering-order");
 
     m.text_numbering_order_help_view = gtk_text_view_new();
-    g_object_set(m.text_numbering_order_help_view, "editable", FALSE, "cursor-visible", FALSE, "wrap-mode",
-                 GTK_WRAP_WORD, "left-margin", 6, "right-margin", 6, nullptr);
+    g_object_set(m.text_numbering_order_help_view, "editable", FALSE, "accepts-tab", FALSE, "cursor-visible",
+                 FALSE, "wrap-mode", GTK_WRAP_WORD, "left-margin", 6, "right-margin", 6, nullptr);
     dialog_row_t help = tvk_box_add_widget(box, scrolled(m.text_numbering_order_help_view),
                                            lingo_get_string("job", "Numbering order help"));
     gtk_widget_set_size_request(help.field, -1, 44);

@@ -188,7 +188,7 @@ void create(TvkJob *job) {
 void save_as_templ(TvkJob *job) {
     auto &m = job->m;
     if (write_definition(job) && !m.index_error)
-        save_as_template(GTK_WIDGET(job), m.work.path(),
+        save_as_template(GTK_WIDGET(job), m.work.path(), m.job_templ_id,
                          global_prop.tvk_mode & MODE_EXPORT ? m.job_templ_id : m.str_job_name,
                          text_of(m.entry_job_info));
 }

@@ -11,10 +11,10 @@
 #include "gui/templates/file_name_select.h"
 #include "job/job_work.h"
 
-void ktl::save_as_template(GtkWidget *parent, cstr dir, cstr name, cstr comment,
+void ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr name, cstr comment,
                            const std::function<bool()> &prepare) {
     weak over(parent);
-    const std::string folder = dir.str(), &templates = KTL_ENV->path_job_templates;
+    const std::string folder = dir.str(), origin = origin_id.str(), &templates = KTL_ENV->path_job_templates;
     scoped_dialog scope(tvk_file_name_select_new());
     GtkWidget *dialog = scope.get();
     tvk_dialog_set_policy(TVK_DIALOG(dialog), TVK_DIALOG_CENTER);
@@ -40,7 +40,7 @@ void ktl::save_as_template(GtkWidget *parent, cstr dir, cstr name, cstr comment,
     auto adapt = [&](cstr copy) {
         auto store_values = [dialog](ktl_cfg_t &values) { tvk_file_name_select_set_cfg(dialog, &values); };
         return tvk_file_name_select_save_job_file(dialog, copy, templ_id, templ_id, 0) == 0
-               && tvk_job_adapt_templ_files(copy, templ_id, store_values) == 0;
+               && tvk_job_adapt_templ_files(copy, origin, templ_id, store_values) == 0;
     };
     if (!target || cre_dir(nullptr, templates) != 0)
         job_error(over.get(), lingo_get_string("job", "ERROR: create template dir"));

@@ -36,6 +36,7 @@ bool is_busy(TvkKtl *ktl, std::uint32_t flags);
 void show_error(TvkKtl *ktl, cstr text);
 void show_info(TvkKtl *ktl, cstr text);
 void show_notice(TvkKtl *ktl, cstr text); // in the line and in a box
+void show_hint(TvkKtl *ktl, cstr text);   // in the line only
 void show_ready(TvkKtl *ktl);
 
 // Shows the bars, and those of their buttons, that fit the mode, the view and the program's switches.

@@ -36,6 +36,10 @@ void load_last_job(TvkKtl *ktl, std::uint32_t flags) {
     const auto last = stored_job("LastJob");
     if (!last || tvk_load_job_common(ktl, last) != 0)
         ktl_script_signal_send("signal-ktl-job-select", nullptr, {.flags = flags});
+    else if (last->empty())
+        show_hint(ktl, lingo_get_string("ktl", "There is no last job"));
+    else if (finalize_active(ktl_job_split_job_id(last)))
+        show_hint(ktl, lingo_get_string("ktl", "The job is being finalized"));
 }
 
 int create_quickly(TvkKtl *ktl, const std::string &templ_id, int debug) {
@@ -116,7 +120,7 @@ int tvk_load_job_common(TvkKtl *ktl, cstr job_file) {
         LogPrint(1, "tvk_load_job_common: INFO: load last job >%s< finalize active\n", job_file.c_str());
         return 0;
     }
-    if (tvk_access(job_file, F_OK) != 0) {
+    if (!tvk_exists(job_file)) {
         LogPrint(1, "tvk_load_job_common: ERROR: load last job >%s< no access\n", job_file.c_str());
         return 1;
     }

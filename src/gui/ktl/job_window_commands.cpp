@@ -115,7 +115,8 @@ void create_template(TvkKtl *ktl, std::uint32_t flags) {
         return;
     }
     if (!is_busy(ktl, flags))
-        ktl::save_as_template(GTK_WIDGET(ktl), ktl->m.job_files_path, nullptr, nullptr,
+        ktl::save_as_template(GTK_WIDGET(ktl), ktl->m.job_files_path,
+                              tvk_split_file_part(ktl->m.job_files_path), nullptr, nullptr,
                               [ktl] { return !ktl->m.destroyed && tvk_ktl_save_settings(ktl, true) == 0; });
 }
 

@@ -45,7 +45,7 @@ std::optional<std::string> find_folders(TvkKtl *ktl) {
     m.job_capture_path = ktl_sym_get(sym.get(), "JOB_PATH");
     if (!m.job_capture_path)
         return lingo_get_string("ktl", "ERROR: Read job file");
-    if (tvk_access(m.job_capture_path, F_OK) != 0)
+    if (!tvk_exists(m.job_capture_path))
         return lingo_sym_get_str({{"CAPTURE_PATH", *m.job_capture_path}}, "ktl",
                                  "ERROR: Job capture path %CAPTURE_PATH% does't exist");
     m.job_files_path = ktl_cfg_gen_job_files_path(m.job_capture_path);
@@ -115,6 +115,10 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
     if (!load_pages(ktl) || m.destroyed)
         return 1;
     tvk_img_mng_set_user_name_copy(m.img_mng, property("CopyUserName"));
+    // Or it would be offered for deletion as finalized, with pages that no output holds.
+    if (const auto id = ktl_job_split_job_id(job_file);
+        mode == KTL_MODE_SCAN && finalize_marker_exists(id, finalize_marker::ready))
+        finalize_marker_move(id, finalize_marker::ready, finalize_marker::modified);
 
     ktl_env_cfg_set_str(nullptr, "KtlProperties.ScannerId",
                         ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerIdLast", "0000000000"));
@@ -159,6 +163,8 @@ void close_job(TvkKtl *ktl) {
     const bool was_open = std::exchange(m.job_aktive, false);
     m.scanner->stop();
     m.scanner->stop_and_wait();
+    if (!m.destroyed)
+        tvk_img_mng_finish_work(m.img_mng);
     if (m.hotkeyWin)
         gtk_widget_destroy(m.hotkeyWin.get());
     // Before the settings are saved: both may still hand theirs over.
@@ -229,8 +235,7 @@ int tvk_ktl_open_job(TvkKtl *ktl, cstr job_file, int mode) {
         job_file.optional(); // it may be the window's own, which the close drops
     if (file && finalize_active(ktl_job_split_job_id(file))) {
         LogPrint(1, "tvk_ktl_open_job: INFO >%s< finalize active\n", file->c_str());
-        tvk_status_put(ktl->m.status, lingo_get_string("ktl", "The job is being finalized"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
+        show_hint(ktl, lingo_get_string("ktl", "The job is being finalized"));
         return 1;
     }
     return change_job(ktl, [&] {
@@ -241,7 +246,7 @@ int tvk_ktl_open_job(TvkKtl *ktl, cstr job_file, int mode) {
             LogPrint(1, "tvk_ktl_open_job: WARNING no job_file\n");
             return 0;
         }
-        if (tvk_access(file, F_OK) != 0) {
+        if (!tvk_exists(file)) {
             LogPrint(1, "tvk_ktl_open_job: WARNING job_file does not exist\n");
             tvk_status_put(ktl->m.status, lingo_get_string("ktl", "The job file does not exist"),
                            TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);

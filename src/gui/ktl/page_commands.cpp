@@ -162,8 +162,10 @@ void add_page_commands(TvkKtl *ktl) {
     add_command(ktl, "signal-img-mng-delete-message", [] {}); // stored programs may send it
     add_command(ktl, "signal-img-mng-save", [ktl] { img_mng_save_cb(ktl); });
     add_command(ktl, "signal-img-mng-print", [ktl] { current_file(ktl); });
-    add_command(ktl, "signal-img-mng-append-placeholder",
-                [ktl] { return add_placeholder(ktl, "img_mng_append_place_holder", 0); });
+    add_command(ktl, "signal-img-mng-append-placeholder", [ktl, pages] {
+        const bool would_cost_a_page = tvk_img_mng_get_mode(pages) == IMG_MODE_REPLACE;
+        return add_placeholder(ktl, "img_mng_append_place_holder", would_cost_a_page ? IMG_MODE_APPEND : 0);
+    });
     add_command(ktl, "signal-img-mng-insert-placeholder",
                 [ktl] { return add_placeholder(ktl, "img_mng_insert_place_holder", IMG_MODE_INSERT); });
     add_command(ktl, "signal-img-mng-replace-with-placeholder", [ktl] {
@@ -190,7 +192,7 @@ int tvk_move_hotkey_get_pos(TvkKtl *ktl) {
         tvk_dialog_quit(dialog, TVK_DIALOG_OK);
     };
     ktl::connect(entry, "activate", dialog, accept);
-    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Ok"), nullptr, accept);
+    tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"), nullptr, accept);
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Cancel"), nullptr,
                           [dialog] { tvk_dialog_cancel(dialog); });
     tvk_dialog_run_with_toplevel(dialog, GTK_WIDGET(ktl), true);

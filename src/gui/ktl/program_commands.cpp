@@ -8,6 +8,7 @@
 #include "gui/dialog/small_dialogs.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/fields/scr_cfg_box.h"
+#include "gui/ktl/program/previous_templates.h"
 #include "gui/ktl/tvk_ktl_prop.h"
 #include "gui/scanning/window_commands.h"
 #include "gui/signals/lua_ktl.h"
@@ -42,6 +43,16 @@ void ktl_help_pdf_cb(TvkKtl *ktl) {
         show_pdf(GTK_WIDGET(ktl), manual);
 }
 
+void import_previous_templates(TvkKtl *ktl) {
+    if (!copy_previous_templates(false))
+        show_error(ktl, lingo_get_string("job", "ERROR: copy job template"));
+    else
+        show_hint(ktl, has_previous_templates()
+                           ? lingo_get_string("ktl", "The earlier templates are imported")
+                           : lingo_get_string("ktl", "There are no earlier templates"));
+    ktl_script_signal_send("signal-script-templ-list-changed");
+}
+
 int put_status_line(TvkKtl *ktl, cstr msg) {
     if (msg.none())
         return tvk_status_put(ktl->m.status, lingo_get_string("scan_status", "Ready"),
@@ -59,6 +70,7 @@ void add_program_commands(TvkKtl *ktl) {
     add_guarded_command(ktl, "signal-ktl-global-symbols",
                         [ktl] { run_dialog(ktl, tvk_global_symbols_new()); });
     add_guarded_command(ktl, "signal-ktl-help", [ktl] { ktl_help_pdf_cb(ktl); });
+    add_command(ktl, "signal-ktl-import-previous-templates", [ktl] { import_previous_templates(ktl); });
     add_command(ktl, "signal-ktl-about", [widget] { tvk_about(widget); });
     add_command(ktl, "signal-ktl-save-log", [widget] { save_log_files(widget); });
     add_command(ktl, "signal-ktl-lua-load", [widget] { return lua_ktl_load(widget); });

@@ -10,6 +10,7 @@
 #include "common/global_prop.h"
 #include "common/status_str.h"
 #include "gui/img-mng/img_mng.h"
+#include "gui/ktl/page_writer.h"
 #include "gui/script/messages.h"
 #include "gui/settings/tvk_settings.h"
 #include "gui/signals/signal_test.h"
@@ -27,82 +28,46 @@ using placeholder = scan_cb_t::placeholder;
 
 constexpr int job_is_full = 10017; // a status code
 
-// --- The engine's steps, on its thread
-
-// Gives the engine's answer. The image manager reports a page that it could not store; `tell` is for other
-// failures.
-int end_scan(TvkKtl *ktl, tvk_skv_scan_t &scan, bool tell) {
-    if (tell)
-        ktl->m.scanner->tell(
-            lingo_get_string("img_mng",
-                             "ERROR: The image was not stored. Possible disk full or permission denied"),
-            TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_ERROR);
-    on_main_thread([ktl] { ktl->m.scanner->soft_stop(); }); // a hotkey program must not go on scanning
-    return scan.error = SKV_API_ERR_INTERUPTED;
-}
-
 bool send(cstr signal, cstr msg = nullptr) {
     return ktl_script_signal_send(signal, msg) == 0;
 }
 
-bool new_image(const tvk_skv_scan_t &scan) {
-    return send("signal-img-mng-new-image", format("format=%d", scan.format));
-}
+// --- The engine's steps, on its thread. False ends the scan.
 
-bool add_placeholder(TvkKtl *ktl, const tvk_skv_scan_t &scan, placeholder where) {
-    return ktl->m.scan_cb.place_holder != where
-           || (new_image(scan)
-               && send("signal-img-mng-put-data", format("typ=%d&file=placeholder", IMG_DATA_PLACEHOLDER)));
-}
-
-int hand_over(TvkKtl *ktl, tvk_skv_scan_t &scan, const std::string &file, int typ) {
-    if (!img_store_sync_file(file))
-        return end_scan(ktl, scan, true);
-    const std::string msg =
-        format("file=%s&format=%d&split_count=%d&split_page=%d&side=%d&scan_time=%d&typ=%d&action=%d",
-               escape_value(file).c_str(), scan.format, scan.split_count, scan.split_page, scan.side,
-               int(scan.time), typ, IMG_ACTION_MOVE);
-    return send("signal-img-mng-put-data", msg) ? 0 : end_scan(ktl, scan, false);
-}
-
-int begin_sheet(TvkKtl *ktl, tvk_skv_scan_t &scan) {
+bool begin_sheet(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &) {
     auto &m = ktl->m;
-    if (tvk_img_mng_max_images(m.img_mng)) {
-        std::string text;
-        status_get_str(job_is_full, text);
-        m.scanner->tell(text, TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
-        return end_scan(ktl, scan, false);
-    }
-    m.scan_cb.sheet_has_pages = false;
-    return !m.scan_cb.split_group_commit || send("signal-img-mng-begin") ? 0 : end_scan(ktl, scan, true);
+    if (!tvk_img_mng_max_images(m.img_mng, pages.on_their_way()))
+        return true;
+    if (!pages.catch_up()) // they may be in the job already, or replace others
+        return false;
+    if (!tvk_img_mng_max_images(m.img_mng))
+        return true;
+    m.scanner->tell(status_text(job_is_full), TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
+    on_main_thread([&m] { m.scanner->soft_stop(); }); // a hotkey program must not go on scanning
+    return false;
 }
 
-int begin_page(TvkKtl *ktl, tvk_skv_scan_t &scan) {
-    ktl->m.scan_cb.sheet_has_pages = true;
-    const auto begun = on_main_thread([&] {
-        return (ktl->m.scan_cb.split_group_commit || send("signal-img-mng-begin"))
-               && add_placeholder(ktl, scan, placeholder::before) && new_image(scan);
-    });
-    return begun.value_or(false) ? 0 : end_scan(ktl, scan, true);
+bool begin_page(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &scan) {
+    if (ktl->m.scan_cb.place_holder == placeholder::before)
+        pages.add_placeholder(scan);
+    pages.add_image(scan);
+    return true;
 }
 
-int end_page(TvkKtl *ktl, tvk_skv_scan_t &scan) {
-    if (!add_placeholder(ktl, scan, placeholder::after))
-        return end_scan(ktl, scan, true);
-    return ktl->m.scan_cb.split_group_commit || send("signal-img-mng-commit") ? 0
-                                                                              : end_scan(ktl, scan, false);
+bool end_page(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &scan) {
+    if (ktl->m.scan_cb.place_holder == placeholder::after)
+        pages.add_placeholder(scan);
+    return ktl->m.scan_cb.split_group_commit || pages.commit();
 }
 
-int end_sheet(TvkKtl *ktl, tvk_skv_scan_t &scan) {
-    const scan_cb_t &state = ktl->m.scan_cb;
-    // A feeder that has run empty brings no page.
-    return !state.split_group_commit || !state.sheet_has_pages || send("signal-img-mng-commit")
-               ? 0
-               : end_scan(ktl, scan, false);
+bool end_sheet(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &) {
+    return !ktl->m.scan_cb.split_group_commit || pages.commit();
 }
 
 void set_engine_callbacks(TvkKtl *ktl) {
     tvk_skv_scan_t *engine = ktl->m.scanner->engine();
+    const auto pages = std::make_shared<page_writer>(*ktl->m.scanner);
+    ktl->m.scanner->finish_work = [pages] { return pages->end_run(); };
     static constexpr struct {
         int slot, typ;
         std::string tvk_skv_scan_t::*file;
@@ -112,15 +77,17 @@ void set_engine_callbacks(TvkKtl *ktl) {
                  {SKV_AFTER_SPECIAL_FUNC, IMG_DATA_SPECIAL, &tvk_skv_scan_t::tmp_special},
                  {SKV_INFO_FUNC, IMG_DATA_INFO, &tvk_skv_scan_t::tmp_info}};
     for (const auto &kind : files)
-        skv_scan_set_callback(engine, kind.slot, [ktl, &kind](tvk_skv_scan_t &scan) {
-            return hand_over(ktl, scan, scan.*kind.file, kind.typ);
+        skv_scan_set_callback(engine, kind.slot, [pages, &kind](tvk_skv_scan_t &scan) {
+            pages->add_file(scan, scan.*kind.file, kind.typ);
+            return 0;
         });
     for (auto [slot, step] : {std::pair{SKV_SCAN_SEQ_START_FUNC, &begin_sheet},
                               {SKV_SEQ_START_FUNC, begin_page},
                               {SKV_SEQ_END_FUNC, end_page},
                               {SKV_SCAN_SEQ_END_FUNC, end_sheet}})
-        skv_scan_set_callback(engine, slot,
-                              [ktl, step = step](tvk_skv_scan_t &scan) { return step(ktl, scan); });
+        skv_scan_set_callback(engine, slot, [ktl, pages, step = step](tvk_skv_scan_t &scan) {
+            return step(ktl, *pages, scan) ? 0 : scan.error = SKV_API_ERR_INTERUPTED;
+        });
     for (int slot : {SKV_SCAN_BEFORE_SCAN, SKV_SCAN_AFTER_SCAN})
         skv_scan_set_callback(engine, slot, [slot](tvk_skv_scan_t &) {
             post_to_main_thread([slot] {
@@ -162,10 +129,8 @@ bool ktl_settings_set(TvkKtl *ktl, bool with_scantool) {
     skv_scan_add_par_scan(engine, skv_par_str_change_settings(tvk_settings_get_par_str(m.settingsWin),
                                                               "image_x:0+image_y:0+image_w:0+image_h:0"));
     scan.split_group_commit = with_scantool && scan.scantoolWin;
-    if (scan.split_group_commit && !scan.tool.add_areas(engine)) {
-        show_notice(ktl, lingo_get_string("scan_status", "ScanTool: no image present"));
+    if (scan.split_group_commit && !scan.tool.add_areas(engine))
         return false;
-    }
     if (tvk_ktl_save_settings(ktl, false) != 0)
         LogPrint(1, "ktl_settings_set: the settings are not saved, the close tries again\n");
     return true;

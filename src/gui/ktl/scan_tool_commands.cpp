@@ -34,9 +34,14 @@ void share_settings(TvkKtl *ktl, TvkScanTool *tool) {
     tvk_scan_tool_set_skv_par(tool, par);
 }
 
-bool add_areas(TvkScanTool *tool, tvk_skv_scan_t *engine) {
-    if (!tvk_scan_tool_if_image_present(tool))
+bool add_areas(TvkKtl *ktl, TvkScanTool *tool, tvk_skv_scan_t *engine) {
+    const bool has_sheet = tvk_scan_tool_if_image_present(tool);
+    if (!has_sheet || tvk_scan_tool_areas_are_stale(tool)) {
+        show_notice(ktl, has_sheet ? lingo_get_string(
+                             "scantool", "The resolution has changed. Scan a sheet in the scan tool first")
+                                   : lingo_get_string("scan_status", "ScanTool: no image present"));
         return false;
+    }
     const bool by_side = tvk_scan_tool_is_schnipsel(tool);
     for (const std::string &line : tvk_scan_tool_get_parlist(tool, SCAN_TOOL_FRONT))
         (by_side ? skv_scan_add_par_image_front : skv_scan_add_par_image)(engine, line);
@@ -73,7 +78,7 @@ void save_images(TvkKtl *ktl, TvkScanTool *tool, std::uint32_t flags) {
 void link(TvkKtl *ktl, GtkWidget *window, TvkScanTool *tool) {
     scan_cb_t &scan = ktl->m.scan_cb;
     scan.scantoolWin = window;
-    scan.tool = {.add_areas = std::bind_front(add_areas, tool),
+    scan.tool = {.add_areas = std::bind_front(add_areas, ktl, tool),
                  .take_areas = [&scan, tool] { take_areas(scan, tool); },
                  .show_areas = [&scan, tool] { show_areas(scan, tool); },
                  .scan_ended =

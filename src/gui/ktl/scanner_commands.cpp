@@ -8,6 +8,7 @@
 #include "base/text/min_lex.h"
 #include "common/global_prop.h"
 #include "common/ktl_scanner_cfg.h"
+#include "common/status_str.h"
 #include "gui/dialog/scanner_wait.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/scanners/device_finder.h"
@@ -148,12 +149,14 @@ int shut_scanner_down(TvkKtl *ktl) {
     skv_set_proxy(session.get(), scanner.proxy);
     int error = 0;
     wait_for_scanner(GTK_WIDGET(ktl), *session, [&] {
-        skv_open(session.get());
+        const int not_opened = skv_open(session.get());
         error = skv_shutdown(session.get());
+        if (error && not_opened) // the cause
+            error = not_opened;
         skv_close(session.get());
     });
     if (error)
-        tvk_status_put(ktl->m.status, skv_err_str(error), TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+        tvk_status_put(ktl->m.status, status_text(error), TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
     return 0;
 }
 

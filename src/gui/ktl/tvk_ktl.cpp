@@ -66,6 +66,10 @@ void show_notice(TvkKtl *ktl, cstr text) {
     tvk_status_put(ktl->m.status, text, TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
 }
 
+void show_hint(TvkKtl *ktl, cstr text) {
+    tvk_status_put(ktl->m.status, text, TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
+}
+
 void show_ready(TvkKtl *ktl) {
     tvk_status_put(ktl->m.status, lingo_get_string("scan_status", "Ready"),
                    TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);

@@ -22,7 +22,7 @@ enum : std::uint32_t { KTL_DISABLE_MENU = 1, KTL_DISABLE_SETTINGS = 2, KTL_DISAB
 
 // What the main window's scans and settings need of the open scan tool. Whoever opens it fills this in.
 struct ktl_scan_tool_link_t {
-    // Puts its areas into the engine's lists. False when it holds no image.
+    // Puts its areas into the engine's lists. False, and the operator is told, when they cannot be used.
     std::function<bool(tvk_skv_scan_t *engine)> add_areas;
     // From the tool to tool_par_front, tool_par_back and tool_duplex, and the other way.
     std::function<void()> take_areas, show_areas;
@@ -41,7 +41,6 @@ struct scan_cb_t {
 
     // Of the scan that runs
     bool split_group_commit = false; // one transaction holds all areas of a sheet
-    bool sheet_has_pages = false;    // for the scan thread
     enum class placeholder { none, before, after } place_holder = placeholder::none;
     bool mode_pushed = false;                                     // the image manager's
     bool scanner_pushed = false;                                  // by a virtual rescan

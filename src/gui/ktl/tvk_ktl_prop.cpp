@@ -155,11 +155,11 @@ static void tvk_ktl_prop_init(TvkKtlProp *dialog) {
         tvk_script_var_set(fields, "ktl-cfg-t", "cfg-ktl-properties", cfg);
         ktl_script_signal_send("signal-ktl-properties-get-cfg");
     }
-    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Ok"),
-                          lingo_get_string("ktl-prop", "Ok"), [dialog] {
-                              if (apply(GTK_WIDGET(dialog)))
-                                  tvk_dialog_quit(dialog, TVK_DIALOG_OK);
-                          });
+    tvk_dialog_add_default_button(dialog, lingo_get_string("ktl-prop", "_Ok"),
+                                  lingo_get_string("ktl-prop", "Ok"), [dialog] {
+                                      if (apply(GTK_WIDGET(dialog)))
+                                          tvk_dialog_quit(dialog, TVK_DIALOG_OK);
+                                  });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Default"),
                           lingo_get_string("ktl-prop", "Set default values"),
                           [] { ktl_script_signal_send("signal-ktl-properties-default"); });

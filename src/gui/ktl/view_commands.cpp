@@ -31,6 +31,15 @@ GtkWidget *build_into(TvkKtl *ktl, GtkWidget *box, cstr file, cstr root) {
     return built;
 }
 
+// It stays above the main window, which gets the keys that it has no use for: the job's hotkeys, above all.
+void attach_side_window(TvkKtl *ktl, GtkWidget *window) {
+    gtk_window_set_transient_for(GTK_WINDOW(window), GTK_WINDOW(ktl->m.mainWin.get()));
+    auto pass_on = [ktl](GdkEvent *key) {
+        return ktl->m.mainWin && gtk_widget_event(ktl->m.mainWin.get(), key);
+    };
+    connect(window, "key-press-event", ktl, pass_on, true);
+}
+
 void load_user_view(TvkKtl *ktl) {
     auto &m = ktl->m;
     if (!m.keeps_sidebar)
@@ -101,6 +110,7 @@ int tvk_ktl_set_sidebar(TvkKtl *ktl, cstr file) {
     m.script = std::move(script);
     m.script_widget = built;
     if (GTK_IS_WINDOW(built)) {
+        ktl::main_window::attach_side_window(ktl, built);
         gtk_widget_show_all(built);
     } else {
         tvk_var_box_pack_start(m.sidebarBox, built, true, true, 0);

@@ -166,8 +166,8 @@ static void tvk_pad_dialog_init(TvkPadDialog *self) {
     m.widget_pad_dialog = tvk_script_from_mem(script, "script_pad_dialog", nullptr);
     ktl::pack(tvk_dialog_get_user_area(dialog), {ktl::column({m.scanner_select_box, m.widget_pad_dialog})});
 
-    tvk_dialog_add_button(
-        dialog, nullptr, lingo_get_string("common", "_Ok"), lingo_get_string("common", "Ok"), [self, dialog] {
+    tvk_dialog_add_default_button(
+        dialog, lingo_get_string("common", "_Ok"), lingo_get_string("common", "Ok"), [self, dialog] {
             if (tell_fields(self, "signal-pad-dialog-set-cfg") == 0) // else the fields have said why
                 tvk_dialog_quit(dialog, TVK_DIALOG_OK);
         });

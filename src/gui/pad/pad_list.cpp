@@ -4,6 +4,7 @@
 #include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "image/tvk_img_check.h"
 
@@ -20,7 +21,8 @@ capture_folder claim_capture_folder(const std::string &wanted) {
         const std::string path = n == 1 ? wanted : gen_path({wanted, std::to_string(n)});
         unique_fd claim;
         if (cre_dir(nullptr, path) == 0) // else the first scan says so
-            claim.reset(::open(gen_path({path, ".in-use"}).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+            claim.reset(
+                ::open(gen_path({path, ".in-use"}).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, own_file_mode()));
         if (!claim || ::flock(claim.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)
             return {path, std::move(claim)};
     }
@@ -37,7 +39,7 @@ obstacles check_targets(const std::vector<std::string> &targets) {
         const std::string &target = targets[n], line = target + '\n';
         if (!seen.insert(std::filesystem::path(target).lexically_normal()).second)
             found.repeated += line;
-        if (tvk_access(target, F_OK) != 0)
+        if (!tvk_exists(target))
             continue;
         LogPrint(1, "tvk_capture_pad_copy: exist %02zu >%s<\n", n + 1, target.c_str());
         (tvk_access(target, R_OK | W_OK) == 0 ? found.existing : found.unwritable) += line;

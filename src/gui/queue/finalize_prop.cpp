@@ -80,16 +80,16 @@ static void tvk_finalize_prop_init(TvkFinalizeProp *self) {
         ktl_script_signal_send("signal-finalize-properties-get-cfg");
     }
 
-    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Ok"),
-                          lingo_get_string("ktl-prop", "Ok"), [dialog, cfg] {
-                              if (ktl_script_signal_send("signal-finalize-properties-set-cfg") != 0)
-                                  return; // the fields have said why
-                              if (ktl_cfg_write(cfg) == 0)
-                                  tvk_dialog_quit(dialog, TVK_DIALOG_OK);
-                              else
-                                  tvk_status_msg(GTK_WIDGET(dialog), icon_get("dlg_error"),
-                                                 lingo_get_string("dialog", "ERROR: open cfg file"));
-                          });
+    tvk_dialog_add_default_button(dialog, lingo_get_string("ktl-prop", "_Ok"),
+                                  lingo_get_string("ktl-prop", "Ok"), [dialog, cfg] {
+                                      if (ktl_script_signal_send("signal-finalize-properties-set-cfg") != 0)
+                                          return; // the fields have said why
+                                      if (ktl_cfg_write(cfg) == 0)
+                                          tvk_dialog_quit(dialog, TVK_DIALOG_OK);
+                                      else
+                                          tvk_status_msg(GTK_WIDGET(dialog), icon_get("dlg_error"),
+                                                         lingo_get_string("dialog", "ERROR: open cfg file"));
+                                  });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Default"),
                           lingo_get_string("ktl-prop", "Set default values"),
                           [] { ktl_script_signal_send("signal-finalize-properties-default"); });

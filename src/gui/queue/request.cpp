@@ -41,7 +41,7 @@ std::string with_path(const std::string &translated, cstr path) {
 }
 
 int check_trace_file(const parent_t &parent, const std::string &file) {
-    if (file.empty() || tvk_access(file, F_OK) != 0)
+    if (file.empty() || !tvk_exists(file))
         return FINALIZE_REQUEST_OK;
     std::string question =
         with_path(lingo_get_string_fmt("message;formater=%s;", "finalize", "Trace log file %s exist."), file);
@@ -133,7 +133,7 @@ int submit(const parent_t &parent, const finalize_ticket_t &ticket) {
 
 // The caller has closed it in this program.
 bool is_open_elsewhere(cstr capture_path) {
-    return tvk_access(capture_path, F_OK) == 0 && img_list_lock(capture_path)->error == LOCK_ERR_LOCKED;
+    return tvk_exists(capture_path) && img_list_lock(capture_path)->error == LOCK_ERR_LOCKED;
 }
 
 int request(const parent_t &parent, cstr ktl_job, finalize_ticket_t ticket, bool debug) {

@@ -336,7 +336,7 @@ void queue_view::open(const std::string &jobid) {
         LogPrint(1, "tvk_finalize_open_cb: error open >%s<\n", finalize_marker_path(jobid, marker).c_str());
     else if (folder.empty())
         LogPrint(1, "tvk_finalize_open_cb: error read >FinalizeJob.ImagePath<\n");
-    else if (tvk_access(folder, F_OK) != 0)
+    else if (!tvk_exists(folder))
         tvk_status_msg(widget_, icon_get("dlg_error"),
                        lingo_get_string("finalize", "ERROR: path does not exist."));
     else if (tvk_execute({"xdg-open", folder.starts_with('/') ? folder : "./" + folder}) != 0)

@@ -28,6 +28,11 @@ view_page_t sheet_files(const TvkScanTool *tool, int side) {
     return {stem + ".preview", stem + ".image"};
 }
 
+std::string chosen_dpi(TvkScanTool *tool) {
+    const skv_par_entry_t *dpi = tool->m.skv_par.entry("dpi", SKV_PAR_ALL_MODES);
+    return dpi ? dpi->par : "";
+}
+
 int show_sheet(TvkScanTool *tool, const tvk_skv_scan_t &scan, bool is_image) {
     view_page_t page = sheet_files(tool, scan.side);
     const std::string &file = is_image ? scan.tmp_image : scan.tmp_preview;
@@ -42,6 +47,7 @@ int show_sheet(TvkScanTool *tool, const tvk_skv_scan_t &scan, bool is_image) {
         page.image.clear();
     page.width = scan.image_width;
     page.height = scan.image_height;
+    tool->m.sheet_dpi = chosen_dpi(tool);
     tvk_view_show(view_of(tool, scan.side), page);
     return 0;
 }
@@ -129,3 +135,10 @@ void add_scan_commands(TvkScanTool *tool) {
 }
 
 } // namespace ktl::scan_tool
+
+bool tvk_scan_tool_areas_are_stale(TvkScanTool *tool) {
+    using namespace ktl::scan_tool;
+    return tool->m.sheet_dpi != chosen_dpi(tool)
+           && (tvk_scan_tool_get_save_str(tool, SCAN_TOOL_FRONT)
+               || (tool->m.duplex_on && tvk_scan_tool_get_save_str(tool, SCAN_TOOL_BACK)));
+}

@@ -65,10 +65,6 @@ auto &state(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_device_finder_get_type(), TvkDeviceFinder)->m;
 }
 
-void report_error(TvkDeviceFinder *self, cstr text) {
-    tvk_status_msg_box(GTK_WIDGET(self), TVK_STATUS_ERROR, text);
-}
-
 std::string undo_file() {
     return gen_path({KTL_ENV->path_tmp, "scanner-dialog-undo"});
 }
@@ -110,7 +106,7 @@ void store_quick_select(TvkDeviceFinder *self, row_t row) {
     if (scanner.scanner_id.empty() || ktl_scanner_cfg_write_file(scanner, nullptr, nullptr) == 0)
         return;
     list.set_flag(row, COL_QUICK_SELECT, !scanner.qs);
-    report_error(self, lingo_get_string("scanner-edit", "ERROR: open scanner definition file"));
+    tvk_error_box(self, lingo_get_string("scanner-edit", "ERROR: open scanner definition file"));
 }
 
 // For the scanner combos, which are told.
@@ -161,7 +157,7 @@ void remove(TvkDeviceFinder *self) {
         return;
     m.actions.erase(*id);
     if (tvk_move_file(ktl::scanner_file(id), undo_file()) != 0)
-        return report_error(self, lingo_get_string("device-finder", "ERROR: remove scanner definition"));
+        return tvk_error_box(self, lingo_get_string("device-finder", "ERROR: remove scanner definition"));
     if (std::optional<row_t> row = m.list.find(COL_SCANNER_ID, id))
         m.list.remove(*row);
     gtk_widget_set_sensitive(m.button_undo, TRUE);
@@ -170,7 +166,7 @@ void remove(TvkDeviceFinder *self) {
 void undo(TvkDeviceFinder *self) {
     std::string id = ktl::unused_scanner_id();
     if (tvk_move_file(undo_file(), ktl::scanner_file(id)) != 0)
-        return report_error(self, lingo_get_string("device-finder", "ERROR: restore scanner definition"));
+        return tvk_error_box(self, lingo_get_string("device-finder", "ERROR: restore scanner definition"));
     add_scanner(self, id);
     gtk_widget_set_sensitive(self->m.button_undo, FALSE);
 }

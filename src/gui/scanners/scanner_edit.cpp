@@ -115,8 +115,8 @@ static void tvk_scanner_edit_init(TvkScannerEdit *self) {
     gtk_box_pack_end(GTK_BOX(dialog->m.user_area), GTK_WIDGET(self->m.status), FALSE, FALSE, 2);
 
     gtk_box_set_homogeneous(GTK_BOX(dialog->m.button_area), FALSE);
-    self->m.button_save = tvk_dialog_add_button(
-        dialog, nullptr, lingo_get_string("scanner-edit", "S_ave"),
+    self->m.button_save = tvk_dialog_add_default_button(
+        dialog, lingo_get_string("scanner-edit", "S_ave"),
         lingo_get_string("scanner-edit", "Saves scanner_edit definition"), [self] { save(self); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("scanner-edit", "_Cancel"),
                           lingo_get_string("scanner-edit", "Close this window"),

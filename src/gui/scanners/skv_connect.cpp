@@ -71,6 +71,9 @@ void set_state(TvkSkvConnect *self, state_t state, const std::string &detail = "
     for (auto [part, widget] : m.parts)
         ktl::set_shown(widget, parts & part);
     gtk_widget_set_sensitive(m.entry_mac, FALSE);
+    for (auto [part, widget] : m.parts)
+        if (parts & part && GTK_IS_BUTTON(widget))
+            return gtk_widget_grab_focus(widget); // for Return: the one that had it is hidden now
 }
 
 void finish(TvkSkvConnect *self, int status, int response) {

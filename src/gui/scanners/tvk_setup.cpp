@@ -247,8 +247,8 @@ static void tvk_setup_init(TvkSetup *self) {
     self->m.button_cancel = tvk_dialog_add_button(dialog, nullptr, lingo_get_string("setup", "Cancel"),
                                                   lingo_get_string("setup", "Close this window"),
                                                   [dialog] { tvk_dialog_cancel(dialog); });
-    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("setup", "Save"),
-                          lingo_get_string("setup", "Save"), [self] { save(self); });
+    tvk_dialog_add_default_button(dialog, lingo_get_string("setup", "Save"),
+                                  lingo_get_string("setup", "Save"), [self] { save(self); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("setup", "Default"),
                           lingo_get_string("setup", "Set all entrys to default"),
                           [self] { show_defaults(self); });

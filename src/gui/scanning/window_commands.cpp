@@ -37,7 +37,7 @@ void save_log_files(GtkWidget *parent) {
         return;
     const std::string target = *chosen;
     const std::string dump = gen_path({tvk_split_path(log), "scan.dump"});
-    auto is_missing = [](cstr file) { return tvk_access(file, F_OK) != 0; };
+    auto is_missing = [](cstr file) { return !tvk_exists(file); };
     auto save = [](cstr from, cstr to) {
         return tvk_copy_file(from, to, 0) == 0
                && tvk_copy_mem_to_file("Saved by user\n", to, COPY_APPEND) == 0;

@@ -25,12 +25,6 @@ constexpr unsigned info = TVK_STATUS_DISPLAY | TVK_STATUS_INFO;
 constexpr unsigned popup = TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK;
 constexpr unsigned refresh_viewer = 0x1; // a flag of the engine
 
-std::string text_of(int code) {
-    std::string text;
-    status_get_str(code, text);
-    return text;
-}
-
 } // namespace
 
 window_scanner::window_scanner(GtkWidget *status, std::uint32_t running_bit, cstr prefix)
@@ -55,16 +49,18 @@ void window_scanner::set_reporting_callbacks() {
     set(SKV_WARNING_FUNC, [this](tvk_skv_scan_t &scan) { return report_problem(scan, false); });
     set(SKV_ERROR_FUNC, [this](tvk_skv_scan_t &scan) {
         post([this] { stop_hotkeys(); });
-        report_problem(scan, true);
+        if (finish_work())
+            report_problem(scan, true);
         return 0;
     });
     for (auto [slot, code] : {std::pair{SKV_BATCH_DELAY_FUNC, 20021}, {SKV_BATCH_START_DELAY_FUNC, 20029}})
         set(slot, [this, code = code](tvk_skv_scan_t &scan) {
-            tell(status_format(text_of(code), scan.status), info);
+            tell(status_format(status_text(code), scan.status), info);
             return 0;
         });
-    // The thread does not wait for this, so that whoever waits for the thread never waits for himself.
     set(SKV_STOP_FUNC, [this](tvk_skv_scan_t &) {
+        finish_work();
+        // The thread does not wait for this, so that whoever waits for the thread never waits for himself.
         post([this] { finish(); });
         return 0;
     });
@@ -77,16 +73,17 @@ int window_scanner::report_status(tvk_skv_scan_t &scan) {
     }
     const int status = scan.status;
     const bool scanner_is_slow = status == 15, needs_operator = status == 16 || status == 17;
-    tell(text_of(tvk_skv_scan_to_ktl_stat(status)), scanner_is_slow  ? info
-                                                    : needs_operator ? popup | TVK_STATUS_INFO
-                                                                     : TVK_STATUS_DISPLAY | TVK_STATUS_WORK);
+    tell(status_text(tvk_skv_scan_to_ktl_stat(status)), scanner_is_slow ? info
+                                                        : needs_operator
+                                                            ? popup | TVK_STATUS_INFO
+                                                            : TVK_STATUS_DISPLAY | TVK_STATUS_WORK);
     return 0;
 }
 
 // Not 0 when the scan was stopped by somebody, which is no news to confirm.
 int window_scanner::report_problem(tvk_skv_scan_t &scan, bool is_error) {
     const int code = scan.error;
-    std::string text = text_of(code);
+    std::string text = status_text(code);
     LogPrint(1, "scan_%s_func: code %d %s\n", is_error ? "error" : "warning", code, text.c_str());
     if (code == SKV_API_ERR_INTERUPTED || code == SKV_ERR_STOP_PRESSED) {
         tell(text, info);

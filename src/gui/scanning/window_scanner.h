@@ -42,6 +42,9 @@ public:
     // Once a run each, on the main thread. When `stopped` comes the scanner is free again, so it may ask and
     // wait.
     std::function<void()> started, stopped;
+    // On the scan thread when the run ends, before an error is told: waits for the owner's work beside the
+    // scan. False when that failed and said so; the engine's error, most likely the same, is then left out.
+    std::function<bool()> finish_work = [] { return true; };
     // A slot of the engine that runs on the main thread while the scan waits; it ends the scan when the
     // program ends first. It must not wait for the operator, nor run a loop in another way. Slots for the
     // scan thread are set at the engine. Start, stop, status, warning, error and the delays are taken.

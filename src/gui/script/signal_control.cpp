@@ -134,20 +134,20 @@ void signal_control::toggled() {
         bool on = is_on();
         LogPrint(1, "scr_button_toggled: >%s< %s\n", signal_.c_str(), on ? "on" : "off");
         ktl_script_signal_send(signal_, on ? "1" : "0", {.src = widget_});
-        if (!radio && !remote_locked_ && !remote_.empty())
-            remote_send("set toggle \"" + lex_esc_str(remote_) + (on ? "\" on;" : "\" off;"));
+        const bool peer_knows = remote_locked_ && is_on() == on;
+        if (!radio && !peer_knows && !remote_.empty())
+            remote_send("set toggle \"" + lex_esc_str(remote_) + (is_on() ? "\" on;" : "\" off;"));
     }
     locked_ = false;
 }
 
+// Also in the middle of its own click: a handler that refuses the click answers with the value that holds.
 void signal_control::take_value(const script_signal_update_t &update) {
-    LogPrint(1, "%s: %s\n", update_name_, locked_ ? "locked" : update.on() ? "on" : "off");
-    if (locked_)
-        return;
-    locked_ = true;
+    LogPrint(1, "%s: %s\n", update_name_, update.on() ? "on" : "off");
+    const bool was_locked = std::exchange(locked_, true);
     switch_to(update.on());
     follow(update.entry);
-    locked_ = false;
+    locked_ = was_locked;
 }
 
 void signal_control::set_remote(cstr id, int typ, remote_func set, const char *get_line) {

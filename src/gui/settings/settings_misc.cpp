@@ -1,6 +1,7 @@
 #include "gui/settings/settings_misc.h"
 
 #include "base/files/atomic_file.h"
+#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "base/text/lex_text.h"
 #include "base/text/lingo.h"
@@ -72,7 +73,7 @@ settings_template_t settings_template_read(cstr file) {
 }
 
 bool settings_template_write(cstr file, cstr settings) {
-    atomic_file out(file, 0600);
+    atomic_file out(file, ktl::own_file_mode());
     if (out.stream())
         std::fprintf(out.stream(), "string SETTINGS = \"%s\"", lex_esc_str(settings).c_str());
     return out.stream() && !out.commit();

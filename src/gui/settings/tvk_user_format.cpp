@@ -24,12 +24,6 @@ G_DEFINE_TYPE(TvkUserFormat, tvk_user_format, TVK_TYPE_TOP)
 
 namespace {
 
-std::string status_text(int code) {
-    std::string text;
-    status_get_str(code, text);
-    return text;
-}
-
 // The scan thread only posts: it never waits for a window that may be waiting for its end.
 void follow_scan(tvk_skv_scan_t *engine, ktl::weak<TvkUserFormat> window) {
     auto report = [window](std::string text, unsigned flags) {

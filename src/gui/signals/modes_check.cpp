@@ -9,7 +9,7 @@
 
 namespace {
 
-bool user_management = false, modes_on = false, login_check = false;
+bool user_management = false, modes_on = false;
 std::shared_ptr<ktl_cfg_t> rights;
 
 const struct {
@@ -43,6 +43,11 @@ std::vector<cstr> rights_for(cstr signal) {
 std::shared_ptr<ktl_cfg_t> read_list(cstr file) {
     auto cfg = ktl_cfg_open_read(file);
     return cfg && !cfg->error ? cfg : nullptr;
+}
+
+// Whether a refusal offers a login. Not read with the rights, which come before the settings at the start.
+bool login_check() {
+    return ktl_env_cfg_get_int(nullptr, "KtlProperties.ModesCheckLogin", 0);
 }
 
 bool have_rights() {
@@ -104,7 +109,6 @@ int modes_deinit() {
 void modes_init_user_check() {
     if (!user_management || !KTL_ENV)
         return;
-    login_check = ktl_env_cfg_get_int(nullptr, "KtlProperties.ModesCheckLogin", 0);
     const std::string &file = KTL_ENV->file_dst_user_list;
     if (auto users = read_list(file)) {
         modes_on = ktl_cfg_id_get_int(&users->item, "UserList.enable", 0);
@@ -137,7 +141,7 @@ std::uint32_t modes_check(cstr name) {
 std::uint32_t modes_check_login(GtkWidget *parent, cstr name) {
     if (auto answer = general_answer(__func__, name))
         return *answer;
-    if (!login_check) {
+    if (!login_check()) {
         LogPrint(1, "modes_check_login(3): >%s< %08x\n", name.c_str(), modes_get_mode());
         return modes_check(name);
     }
@@ -167,7 +171,8 @@ bool modes_may_send(cstr signal, bool by_hotkey) {
 }
 
 bool modes_offers_login(cstr signal) {
-    return login_check && std::ranges::count(rights_for(signal), "EnableFinalize", &cstr::view)
+    return user_management && login_check()
+           && std::ranges::count(rights_for(signal), "EnableFinalize", &cstr::view)
            && !modes_check("EnableFinalize");
 }
 

@@ -16,8 +16,7 @@ void modes_enable_user_management(bool on);
 int modes_init();
 int modes_reinit(); // after the file was changed
 int modes_deinit();
-// Reads whether the user list turns the checks on, and whether a refusal offers a login. A list that is there
-// but cannot be read turns them on.
+// Reads whether the user list turns the checks on. A list that is there but cannot be read turns them on.
 void modes_init_user_check();
 
 // The user list's switch.

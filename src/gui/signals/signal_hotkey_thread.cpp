@@ -7,6 +7,8 @@
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/toolkit/main_thread.h"
 
+#include <algorithm>
+#include <deque>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -31,6 +33,40 @@ const char *state_name(std::uint32_t state) {
     return nullptr;
 }
 
+bool scan_runs() {
+    return !ktl_script_signal_state_is_idle(ktl_script_signal_get_current_state());
+}
+
+// These are meant for a running scan, and would come too late after it.
+bool ends_scan(const signal_hotkey_instr_t &instr) {
+    constexpr std::string_view signals[] = {"signal-stop", "signal-batch-stop", "signal-ktl-scan-stop",
+                                            "signal-tool-scan-stop", "signal-pad-scan-stop"};
+    return instr.cmd == SIGNAL_HOTKEY_CMD_SIGNAL && std::ranges::count(signals, instr.signal);
+}
+
+// A stopped scan takes a while to end, and would refuse a catch section that switches the replace mode off.
+// Such statements wait here, on the main thread, and those of later programs behind them.
+void run_in_turn(std::function<void()> statement, bool after_scan) {
+    static std::deque<std::function<void()>> waiting;
+    if (waiting.empty() && !after_scan)
+        return statement();
+    auto release = [](gpointer) -> gboolean {
+        if (global_prop.ktl_exit)
+            waiting.clear();
+        else if (scan_runs())
+            return G_SOURCE_CONTINUE;
+        while (!waiting.empty()) {
+            const auto next = std::move(waiting.front());
+            waiting.pop_front();
+            next();
+        }
+        return G_SOURCE_REMOVE;
+    };
+    if (waiting.empty())
+        g_timeout_add(10, release, nullptr);
+    waiting.push_back(std::move(statement));
+}
+
 // One run of a program. What it has handed to the main loop shares it, and so the program, and may come after
 // its thread has ended.
 class hotkey_run : public std::enable_shared_from_this<hotkey_run> {
@@ -44,8 +80,12 @@ public:
         trace("Start --------------");
         if (instr_.empty())
             return trace("ERROR: No Hotkey Prg");
+        // The first instruction is the compiler's own.
+        const auto leading_stops =
+            std::find_if_not(instr_.begin() + 1, instr_.end(), ends_scan) - instr_.begin() - 1;
         for (; pc_ < int(instr_.size()); pc_++) {
-            wait_for_idle_state();
+            if (leading_stops == 0 || pc_ > leading_stops)
+                wait_for_idle_state();
             if (is_leaving() && !unwinding_)
                 divert();
             signal_hotkey_trace(HOTKEY_TRACE_PC, "INFO: Hotkey Execute:pc=%d \n", pc_);
@@ -104,8 +144,11 @@ private:
         trace("CATCH");
     }
 
-    void unwind_further() {
+    // Passes over the catch sections that lie before the instruction `from`.
+    void unwind_further(int from = 0) {
         int address = pop_catch();
+        while (address < from)
+            address = pop_catch();
         trace(ktl::format("TRY catch addr = %d", address));
         pc_ = address - 1;
     }
@@ -132,7 +175,9 @@ private:
             break;
         case SIGNAL_HOTKEY_CMD_UNTIL:
             trace(ktl::format("  UNTIL %d:%d", instr.iVal1 - passes_[pc_], instr.addr));
-            if (++passes_[pc_] < instr.iVal1 && !(is_stopped() && instr.iVal1 > most_passes_after_stop))
+            if (is_stopped() && left_loops_.contains(instr.addr)) // reached from a catch section inside it
+                unwind_further(pc_);
+            else if (++passes_[pc_] < instr.iVal1 && !(is_stopped() && instr.iVal1 > most_passes_after_stop))
                 pc_ = instr.addr;
             else
                 passes_[pc_] = 0;
@@ -163,10 +208,14 @@ private:
         using clock = std::chrono::steady_clock;
         constexpr clock::time_point not_yet = clock::time_point::max();
         auto done = std::make_shared<std::atomic<clock::time_point>>(not_yet);
-        ktl::post_to_main_thread([run = shared_from_this(), action, index = pc_, done] {
+        auto statement = [run = shared_from_this(), action, index = pc_, done] {
             (*run.*action)(run->instr_[index]);
             *done = clock::now();
-        });
+        };
+        if (ends_scan(instr_[pc_]))
+            ktl::post_to_main_thread(statement);
+        else
+            ktl::post_to_main_thread(std::bind(run_in_turn, statement, is_stopped() && scan_runs()));
         while (!is_stopped() && done->load() == not_yet)
             stop.wait_for(pace);
         if (done->load() == not_yet)

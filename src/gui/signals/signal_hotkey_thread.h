@@ -1,6 +1,6 @@
 // Runs hotkey programs, one at a time, on a thread of their own. Each signal is sent on the main loop and
-// takes 100 ms at least; while a scan runs the program waits. GLOBAL_HOTKEY is set from the start of a run to
-// its end.
+// takes 100 ms at least; while a scan runs the program waits, except with stop signals at its very beginning.
+// GLOBAL_HOTKEY is set from the start of a run to its end.
 #pragma once
 
 #include "gui/signals/signal_hotkey.h"
@@ -11,7 +11,7 @@
 // Stops the running program first. One that was not compiled ends at once.
 void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program);
 // Diverts the running program into its catch sections and waits for its end; the signals of these sections
-// are sent when the main loop goes on. From any thread.
+// are sent when the main loop goes on and the running scan has ended. From any thread.
 void signal_hotkey_set_stop();
 bool signal_hotkey_running();
 // Lets go of a program, if there is one, and then stops whichever one is running.

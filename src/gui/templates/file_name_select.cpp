@@ -53,7 +53,7 @@ void check_name(GtkWidget *widget) {
     };
     if (!name) {
         show(false, STATUS_LINE_NONE, "");
-    } else if (!ktl::is_template_id(name)) {
+    } else if (!ktl::is_template_id(name) || ktl::is_reserved_template_id(name)) {
         show(false, STATUS_LINE_ERROR, lingo_get_string("file-name-select", "ERROR: Invalid name!"));
     } else if (exists_in(gen_path({KTL_ENV->path_ktl_root, "job-templates"}), name)) {
         bool is_maker = global_prop.tvk_mode & MAY_REPLACE_BUILTIN;
@@ -113,9 +113,9 @@ static void tvk_file_name_select_init(TvkFileNameSelect *self) {
     ktl::pack(area, {ktl::padded(ktl::label(lingo_get_string("job", "Job index"), "heading"), 0, 4),
                      m.usr_var, GTK_WIDGET(m.status)});
 
-    m.select_button =
-        tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Save"),
-                              lingo_get_string("file-name-select", "Save file"), [widget] { save(widget); });
+    m.select_button = tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Save"),
+                                                    lingo_get_string("file-name-select", "Save file"),
+                                                    [widget] { save(widget); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Cancel"),
                           lingo_get_string("common", "Close this window"), [dialog] {
                               LogPrint(1, "tvk_file_name_cancel: exit = EXIT_CANCEL\n");

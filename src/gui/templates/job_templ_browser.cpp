@@ -1,6 +1,7 @@
 #include "gui/templates/job_templ_browser.h"
 
 #include "base/files/dir.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "common/copy_dir.h"
@@ -48,16 +49,8 @@ auto &state(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_job_templ_browser_get_type(), TvkJobTemplBrowser)->m;
 }
 
-void report_error(TvkJobTemplBrowser *self, cstr text) {
-    tvk_status_msg_box(GTK_WIDGET(self), TVK_STATUS_ERROR, text);
-}
-
 std::string undo_folder() {
     return gen_path({KTL_ENV->path_tmp, "job-template-undo"});
-}
-
-bool exists(const std::string &path) {
-    return g_file_test(path.c_str(), G_FILE_TEST_EXISTS);
 }
 
 // To a folder that is not there; a part of a copy is not left behind.
@@ -162,10 +155,10 @@ void remove(TvkJobTemplBrowser *self) {
     if (answer != TVK_ANSWER_YES || !row)
         return;
     std::string path = m.list.text(*row, COL_JOB_TEMPL_PATH), undo = undo_folder();
-    bool is_kept = (!exists(undo) || del_dir(undo) == 0) && copy_whole(path, undo);
+    bool is_kept = (!tvk_exists(undo) || del_dir(undo) == 0) && copy_whole(path, undo);
     gtk_widget_set_sensitive(m.undo_button, is_kept);
     if (!is_kept || del_dir(path) != 0)
-        return report_error(self, lingo_get_string("job-template-browser", "ERROR: remove job template"));
+        return tvk_error_box(self, lingo_get_string("job-template-browser", "ERROR: remove job template"));
     m.list.remove(*row);
     m.list_changed = true;
 }
@@ -175,12 +168,14 @@ void undo(TvkJobTemplBrowser *self) {
     do {
         id = tvk_ktl_create_job_id();
         path = gen_path({KTL_ENV->path_job_templates, id});
-    } while (exists(path));
+    } while (tvk_exists(path));
     if (!copy_whole(undo_folder(), path))
-        return report_error(self, lingo_get_string("job-template-browser", "ERROR: restore job template"));
+        return tvk_error_box(self, lingo_get_string("job-template-browser", "ERROR: restore job template"));
 
     // Its files know it by its id.
-    if (tvk_job_adapt_templ_files(path, id, [](ktl_cfg_t &) {}) != 0
+    std::shared_ptr<ktl_cfg_t> job = ktl::read_folder_file(path, "job");
+    std::string previous_id = job ? ktl_cfg_id_get_str(&job->item, "Job.JobTemplateId", "") : "";
+    if (tvk_job_adapt_templ_files(path, previous_id, id, [](ktl_cfg_t &) {}) != 0
         || ktl::update_definition_file(
                path, "job", lingo_get_string("job", "ERROR: open job file"),
                [&id](ktl_cfg_handle_t root) { ktl_cfg_id_set_str(root, "Job.JobTemplateId", id); })

@@ -234,8 +234,7 @@ std::string icon_theme_file(const icon_t &icon) {
     if (!KTL_ENV)
         return {};
     for (const char *extension : {".svg", ".png"})
-        if (std::string path = gen_path({KTL_ENV->path_icon_active, icon.file}) + extension;
-            tvk_access(path, F_OK) == 0)
+        if (std::string path = gen_path({KTL_ENV->path_icon_active, icon.file}) + extension; tvk_exists(path))
             return path;
     return {};
 }

@@ -78,6 +78,10 @@ int tvk_status_yes_no(GtkWidget *parent, GtkWidget *icon, cstr msg, int flag) {
     return flag ? flag : TVK_ANSWER_NO;
 }
 
+void tvk_error_box(gpointer parent, cstr msg) {
+    tvk_status_msg_box(GTK_WIDGET(parent), TVK_STATUS_ERROR, msg);
+}
+
 GtkWidget *tvk_status_yes_no_box(GtkWidget *parent, GtkWidget *icon, cstr msg,
                                  std::function<void(int answer)> closed) {
     GtkWidget *box = filled(tvk_yes_no_new(), icon, msg);

@@ -24,6 +24,7 @@ int tvk_status_yes_no(GtkWidget *parent, GtkWidget *icon, cstr msg, int flag = T
 // The same with a function that is called once when the box goes, however it does. The result is the box
 // while it is open, so null after waiting. An error's box offers to save the log.
 GtkWidget *tvk_status_msg_box(GtkWidget *parent, unsigned flags, cstr msg, std::function<void()> closed = {});
+void tvk_error_box(gpointer parent, cstr msg);
 GtkWidget *tvk_status_yes_no_box(GtkWidget *parent, GtkWidget *icon, cstr msg,
                                  std::function<void(int answer)> closed);
 

@@ -7,6 +7,10 @@
 #include "gui/toolkit/widget.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <future>
+#include <sys/wait.h>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -31,11 +35,20 @@ bool open_with(const opener_t &opener, cstr url) {
     char **argv = const_cast<char **>(words.data());
     if (opener.is_browser)
         return g_spawn_async(nullptr, argv, nullptr, G_SPAWN_SEARCH_PATH, nullptr, nullptr, nullptr, nullptr);
-    // Its output is not read: the browser that it starts would hold the pipe open.
-    int status = 0;
-    return g_spawn_sync(nullptr, argv, nullptr, G_SPAWN_SEARCH_PATH, nullptr, nullptr, nullptr, nullptr,
-                        &status, nullptr)
-           && status == 0;
+    GPid child;
+    if (!g_spawn_async(nullptr, argv, nullptr, GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_DO_NOT_REAP_CHILD),
+                       nullptr, nullptr, &child, nullptr))
+        return false;
+    std::promise<bool> result;
+    std::future<bool> accepted = result.get_future();
+    std::thread([child, result = std::move(result)]() mutable {
+        int status = -1;
+        while (::waitpid(child, &status, 0) < 0 && errno == EINTR) {
+        }
+        result.set_value(status == 0);
+    }).detach();
+    // A refusal comes at once. Some openers stay as long as the browser does, and the windows must go on.
+    return accepted.wait_for(std::chrono::seconds(2)) != std::future_status::ready || accepted.get();
 }
 
 } // namespace

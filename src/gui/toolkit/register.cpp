@@ -33,6 +33,13 @@ ktl::rgb button_color() {
     return {color.red, color.green, color.blue};
 }
 
+std::optional<ktl::rgb> color_by_name(cstr name) {
+    GdkColor color;
+    if (!gdk_color_parse(name.c_str(), &color))
+        return std::nullopt;
+    return ktl::rgb{color.red, color.green, color.blue};
+}
+
 } // namespace
 
 void ktl::register_toolkit() {
@@ -41,4 +48,5 @@ void ktl::register_toolkit() {
     ui_port.save_file = save_file;
     ui_port.button_color = button_color;
     ui_port.start_remote_ctrl = ktl_remote_ctrl_server_init;
+    ui_port.color_by_name = color_by_name;
 }

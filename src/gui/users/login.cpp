@@ -52,9 +52,9 @@ void log_in(TvkLogin *self) {
 
 void add_buttons(TvkLogin *self, unsigned policy) {
     TvkDialog *dialog = &self->parent;
-    gtk_widget_grab_focus(tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Ok"),
-                                                lingo_get_string("dialog-template", "Ok"),
-                                                [self] { log_in(self); }));
+    gtk_widget_grab_focus(tvk_dialog_add_default_button(dialog, lingo_get_string("dialog-template", "_Ok"),
+                                                        lingo_get_string("dialog-template", "Ok"),
+                                                        [self] { log_in(self); }));
     if (policy & TVK_LOGIN_WITH_CANCEL)
         tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Cancel"),
                               lingo_get_string("dialog-template", "Cancel and close window"), [dialog] {

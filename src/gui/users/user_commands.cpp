@@ -41,9 +41,17 @@ void login_loop(const script_signal_call_t &call, bool temporary, const std::fun
     is_logging_in = false;
 }
 
+// Says so to an operator who chose the command; the program sends it at every start.
+bool is_switched_off(const script_signal_call_t &call) {
+    if (modes_check_enabled())
+        return false;
+    if (call.src)
+        tvk_status_msg_box(call.dst, TVK_STATUS_INFO,
+                           lingo_get_string("common", "User Management is disabled"));
+    return true;
+}
+
 void log_out() {
-    if (!modes_check_enabled()) // nobody could log in again
-        return;
     modes_set_mode(0);
     modes_set_user("None");
     ktl_script_signal_send("signal-script-user-changed");
@@ -79,10 +87,15 @@ void manage_users(const script_signal_call_t &call) {
 } // namespace
 
 void ktl::register_user_commands(GtkWidget *main_window, std::function<void()> exit) {
-    ktl_script_signal_add(main_window, "signal-ktl-login",
-                          [exit](const script_signal_call_t &call) { login_loop(call, false, exit); });
+    ktl_script_signal_add(main_window, "signal-ktl-login", [exit](const script_signal_call_t &call) {
+        if (!is_switched_off(call))
+            login_loop(call, false, exit);
+    });
     ktl_script_signal_add(main_window, "signal-ktl-login-temp",
                           [exit](const script_signal_call_t &call) { login_loop(call, true, exit); });
-    ktl_script_signal_add(main_window, "signal-ktl-logout", log_out);
+    ktl_script_signal_add(main_window, "signal-ktl-logout", [](const script_signal_call_t &call) {
+        if (!is_switched_off(call)) // or nobody could log in again
+            log_out();
+    });
     ktl_script_signal_add(main_window, "signal-ktl-user-list", manage_users);
 }

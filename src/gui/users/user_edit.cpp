@@ -136,8 +136,8 @@ void build(TvkUserEdit *self) {
         if (GTK_IS_ENTRY(field))
             ktl::connect(field, "activate", self, [self] { confirm(self); });
     }
-    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Ok"),
-                          lingo_get_string("common", "Ok"), [self] { confirm(self); });
+    tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"), lingo_get_string("common", "Ok"),
+                                  [self] { confirm(self); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Cancel"),
                           lingo_get_string("common", "Close this window"),
                           [dialog] { tvk_dialog_cancel(dialog); });

@@ -53,7 +53,7 @@ void user_file_remove(ktl_cfg_t &file, cstr name) {
 
 std::vector<user_t> user_file_login_candidates(cstr path) {
     LogPrint(1, "tvk_login_set_file: >%s<\n", path.c_str());
-    if (tvk_access(path, F_OK) != 0)
+    if (!tvk_exists(path))
         create_with_supervisor(path);
     auto file = ktl_cfg_open_read(path);
     // Of a user who was read in part the password could be missing.

@@ -14,25 +14,22 @@
 
 namespace {
 
-void show_error(TvkDialog *dialog, cstr text) {
-    tvk_status_msg_box(GTK_WIDGET(dialog), TVK_STATUS_ERROR, text);
-}
-
 // Null, after a message, when it cannot be read whole or may not be changed. The page then stays empty.
 std::shared_ptr<ktl_cfg_t> open_list(TvkDialog *dialog, cstr src, cstr dst) {
     auto file = src.none() ? ktl_cfg_new(dst, 0) : ktl_cfg_new_merge_files_if_new(src, dst, 0);
     if (file && !file->error)
         return file;
     LogPrint(1, "tvk_user_list_set_file: ERROR open >%s<\n", dst.c_str());
-    show_error(dialog, lingo_get_string("user-list", "The file could not be opened:") + ("\n" + dst.str()));
+    tvk_error_box(dialog,
+                  lingo_get_string("user-list", "The file could not be opened:") + ("\n" + dst.str()));
     return nullptr;
 }
 
 bool write_list(TvkDialog *dialog, const std::shared_ptr<ktl_cfg_t> &file) {
     if (!file || ktl_cfg_write(file.get()) == 0)
         return true;
-    show_error(dialog,
-               lingo_get_string("user-list", "The file could not be saved:") + ("\n" + file->cfg->cfg));
+    tvk_error_box(dialog,
+                  lingo_get_string("user-list", "The file could not be saved:") + ("\n" + file->cfg->cfg));
     return false;
 }
 
@@ -128,7 +125,7 @@ public:
             return;
         user->enabled = 0;
         if (const char *problem = lock_out(*user))
-            return show_error(dialog_, problem);
+            return tvk_error_box(dialog_, problem);
         constexpr int yes = 5, no = 6;
         const std::string word = lingo_get_string("common", "Delete");
         if (tvk_status_ask(GTK_WIDGET(dialog_), tvk_status_get_icon(TVK_STATUS_QUESTION),
@@ -208,7 +205,7 @@ private:
             return;
         if (on && !has_enabled_supervisor(users())) {
             gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), FALSE);
-            return show_error(dialog_, needs_supervisor());
+            return tvk_error_box(dialog_, needs_supervisor());
         }
         ktl_cfg_id_set_int(&file->item, "UserList.enable", on);
         modes_set_enable_modes(on);

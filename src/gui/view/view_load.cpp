@@ -47,7 +47,7 @@ loaded_t prepare(tvk_img_load_t &load, const view_page_t &page) {
     loaded_t loaded{
         load.shared_from_this(), pyramid(result.image), result.width, result.height, 0, result.error};
     if (!result.image) {
-        loaded.is_gone = tvk_access(load.file, F_OK) != 0;
+        loaded.is_gone = !tvk_exists(load.file);
         return loaded;
     }
     if (load.file != page.image) {

@@ -3,6 +3,7 @@
 #include "base/core/log.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
@@ -82,7 +83,9 @@ void write_data_file(name_t &name, const std::string &path, const std::string &t
     if (text.starts_with(no_data))
         return;
     if (has_folder
-        && tvk_write_mem_to_file(path, text, O_WRONLY | O_CREAT | (append ? O_APPEND : O_TRUNC), 0600) >= 0)
+        && tvk_write_mem_to_file(path, text, O_WRONLY | O_CREAT | (append ? O_APPEND : O_TRUNC),
+                                 ktl::own_file_mode())
+               >= 0)
         return;
     tvk_unlink(path); // a cut one might end up in the output
     name.lost_data_file = true;

@@ -33,6 +33,11 @@ bool is_generated(const std::string &name) {
     return (name.starts_with("__func_") || name.starts_with("__var_")) && name != "__func_user_page_indexe__";
 }
 
+// Likely names for a catalogue field, but every page's info file would put its own value in their place.
+bool is_set_by_pages(const std::string &name) {
+    return name == "format" || name == "pages";
+}
+
 } // namespace
 
 std::string index_name_check_t::text() const {
@@ -61,7 +66,8 @@ index_name_check_t index_check_name(cstr typed, const index_list_t *list,
         return {name, INDEX_NAME_ILLEGAL_CHAR, c};
     if (list && std::ranges::any_of(list->list, has_name))
         return {name, INDEX_NAME_DEFINED};
-    if (name_check_reserved_word(name) || is_builtin_function(name) || is_generated(name))
+    if (name_check_reserved_word(name) || is_builtin_function(name) || is_generated(name)
+        || is_set_by_pages(name))
         return {name, INDEX_NAME_RESERVED};
     return {name, std::ranges::count(job_counters, name) ? INDEX_NAME_JOB_COUNTER : INDEX_NAME_OK};
 }

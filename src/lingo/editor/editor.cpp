@@ -3,6 +3,7 @@
 #include "base/core/log.h"
 #include "base/core/tvk_time.h"
 #include "base/files/path.h"
+#include "common/ktl_home.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 #include "lingo/editor/tvk_tab_edit.h"
@@ -43,12 +44,13 @@ void set_label(GtkWidget *label, cstr text) {
 } // namespace
 
 lingo_window::lingo_window() : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+    lingo_global.doc_dir = gen_path({ktl_get_exe_path(), "share/ktl/doc"});
     if (lingo_global.admin_level == 0)
         lingo_global.show_posnr = true;
     GtkWindow *window = GTK_WINDOW(widget());
     gtk_window_set_title(window, "Trelvik language editor version 1.4");
     gtk_window_set_position(window, GTK_WIN_POS_CENTER);
-    gtk_window_set_default_size(window, 1000, 680);
+    gtk_window_set_default_size(window, 1280, 680);
     gtk_window_add_accel_group(window, accelerators_.get());
     const GdkGeometry least = {.min_width = 800, .min_height = 600};
     gtk_window_set_geometry_hints(window, nullptr, const_cast<GdkGeometry *>(&least), GDK_HINT_MIN_SIZE);

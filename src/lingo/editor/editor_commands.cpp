@@ -2,6 +2,7 @@
 #include "base/core/log.h"
 #include "base/core/tvk_time.h"
 #include "base/files/path.h"
+#include "base/process/tvk_execute.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
@@ -80,19 +81,20 @@ void lingo_window::save_selected_languages() {
     if (!folder)
         return;
     const std::string now = sprintf_date("%Y-%m-%d-%H-%M", std::time(nullptr));
-    bool written = true;
+    std::optional<bool> written; // none while there is no second language
     for (const lingo_t &other : source_->languages) {
         if (other.language.empty() || other.language == first)
             continue;
         const std::string name =
             format("%s-%s-%s-out.lingo-src", now.c_str(), first.c_str(), other.language.c_str());
-        written &=
+        const bool done =
             name.find_first_of(path_separators) == name.npos
             && lingo_write_file(gen_path({folder, name}), *source_, {.selected = {{first, other.language}}})
                    == 0;
+        written = done && written.value_or(true);
     }
-    tell(written ? lingo_get_string("status", "Write file/s successfull")
-                 : lingo_get_string("status", "Error write file/s"));
+    tell(written.value_or(false) ? lingo_get_string("status", "Write file/s successfull")
+                                 : lingo_get_string("status", "Error write file/s"));
 }
 
 void lingo_window::export_catalogues() {
@@ -153,8 +155,10 @@ void lingo_window::settings() {
 void lingo_window::help() {
     const std::string manual = gen_path({lingo_global.doc_dir, "lingo.pdf"});
     LogPrint(1, "cb_help: >%s< >%s<\n", lingo_global.doc_dir.c_str(), manual.c_str());
-    if (check_file_exist_read(manual) != 0 || !glade_util_url_show(manual))
+    if (check_file_exist_read(manual) != 0)
         tell(lingo_get_string("common", "Error: Manual not found."));
+    else if (tvk_execute({"xpdf", manual}) != 0 && !glade_util_url_show(manual))
+        tell(lingo_get_string("common", "Error starting PDF viewer."));
 }
 
 void lingo_window::exit() {

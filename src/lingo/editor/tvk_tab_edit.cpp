@@ -240,7 +240,7 @@ GtkWidget *tvk_tab_edit_new(lingo_source_t &source, tab_edit_owner owner) {
     GtkWidget *paned = gtk_hpaned_new();
     gtk_paned_pack1(GTK_PANED(paned), view_new(self), TRUE, FALSE);
     gtk_paned_pack2(GTK_PANED(paned), texts_new(self), TRUE, FALSE);
-    gtk_paned_set_position(GTK_PANED(paned), 400);
+    gtk_paned_set_position(GTK_PANED(paned), 640); // with less the items themselves are out of sight
     make_models(self);
     gtk_tree_view_set_model(m.view, m.sorted.get());
     gtk_tree_view_set_enable_search(m.view, FALSE);

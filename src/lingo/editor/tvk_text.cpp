@@ -108,8 +108,8 @@ static void tvk_text_init(Tvktext *self) {
     GtkWidget *texts = ktl::column({m.description, m.title, m.name});
     for (int number = 1; language_frame_t & frame : m.frames) {
         frame.box = ktl::column(
-            {pane_new(self, frame.panes[0], ktl::format("comment%d", number), 60),
-             ktl::grow(pane_new(self, frame.panes[1], ktl::format("translation%d", number), 80))});
+            {pane_new(self, frame.panes[0], ktl::format("comment%d", number), 40),
+             ktl::grow(pane_new(self, frame.panes[1], ktl::format("translation%d", number), 56))});
         ktl::pack(texts, {ktl::grow(frame.box)});
         ktl::set_shown(frame.box, false);
         number++;

@@ -89,6 +89,23 @@ TEST_F(Dialog, ReturnPressesTheButtonThatHasTheFocus) {
     }
 }
 
+TEST_F(Dialog, ReturnInAFieldPressesTheDefaultButton) {
+    TvkDialog *dialog = new_dialog();
+    std::string done;
+    GtkWidget *own = tvk_dialog_add_entry(dialog, nullptr, "Search").field;
+    tvk_dialog_add_entry(dialog, nullptr, "Name");
+    GtkWidget *ok = tvk_dialog_add_default_button(dialog, "_Ok", nullptr, [&] { done += "ok "; });
+    ktl::connect(own, "activate", own, [&] { done += "search "; });
+    gtk_widget_show_all(GTK_WIDGET(dialog));
+    real_click(own);
+    xdotool({"key", "Return", "Tab", "Return"});
+    ASSERT_TRUE(wait_until([&] { return done.ends_with("ok "); }));
+    gtk_widget_set_sensitive(ok, FALSE);
+    xdotool({"key", "Return", "shift+Tab", "Return"});
+    ASSERT_TRUE(wait_until([&] { return done.ends_with("search "); }));
+    EXPECT_EQ(done, "search ok search ");
+}
+
 TEST_F(Dialog, DiscardedEditsAreNotSavedAfterADeclinedReturn) {
     TvkDialog *dialog = new_dialog();
     tvk_dialog_clr_policy(dialog, TVK_DIALOG_NO_RETURN);

@@ -230,7 +230,15 @@ TEST_F(HotkeyEditor, ExecutesAndExportsOrSaysWhyNot) {
     choose(steps, "Remove");
     answer_when_shown("TvkMsg", "Ok");
     click(window, "Execute");
+    answer_when_shown("TvkMsg", "Ok");
+    click(window, "Save signal script");
+    select_row(pages, "Front");
+    auto refusal = answer_when_shown("TvkMsg", "Ok");
+    click(window, "Sidebar");
+    EXPECT_THAT(*refusal, HasSubstr("Body: Twice"));
+    EXPECT_EQ(ktl::read_hotkey_source(sidebar_source).value().pages, book.pages);
 
+    tvk_hotkey_list_set_source(list, book);
     click(window, "Html");
     EXPECT_THAT(read_file(env.home / "view/scripte/ktl-hotkey.html"), HasSubstr("?id-3\">Twice"));
     KTL_ENV->path_view_active = sidebar_source; // no folder
@@ -240,6 +248,21 @@ TEST_F(HotkeyEditor, ExecutesAndExportsOrSaysWhyNot) {
 
     ktl_script_signal_send("signal-hotkey-edit");
     click(window, "Close");
+    EXPECT_FALSE(window_named("TvkSignalHotkey"));
+}
+
+TEST_F(HotkeyEditor, AsksBeforeEditsAreLost) {
+    append("Pause");
+    const std::function<void()> ways[] = {[&] { click(window, "Close"); }, [&] { close_window(window); },
+                                          [&] { g_signal_emit_by_name(window, "close"); }};
+    for (const auto &close : ways) {
+        auto question = answer_when_shown("TvkYesNo", "No");
+        close();
+        EXPECT_THAT(*question, HasSubstr("Discard changes"));
+        ASSERT_TRUE(window_named("TvkSignalHotkey"));
+    }
+    answer_when_shown("TvkYesNo", "Yes");
+    close_window(window);
     EXPECT_FALSE(window_named("TvkSignalHotkey"));
 }
 
@@ -363,6 +386,8 @@ TEST_F(SignalEdit, SavesItsEditsBesideTheOldFile) {
     emit(13, "toggled", nullptr);
     type_into(editor, "search", "scan");
     emit(15, "edited", "Go");
+    answer_when_shown("TvkYesNo", "No");
+    close_window(top());
     click(editor, "Save list");
     keep_screenshot(top(), "signal-edit");
 

@@ -125,6 +125,19 @@ TEST_F(ScriptEditor, WritesOnlyTheAttributesThatWereEdited) {
                   "position=-7|;\nown=2.25|;\npadding=12|;\nexpand=1|;\nkey=65474|;\n}"));
 }
 
+TEST_F(ScriptEditor, ItsWindowAsksBeforeEditsAreLost) {
+    load("item label a {}");
+    select("0:0");
+    type_into(view, "value of Item id", "b");
+    const ktl::weak window(top());
+    answer_when_shown("TvkYesNo", "No");
+    close_window(window.get());
+    ASSERT_TRUE(window);
+    click(view, "Save");
+    close_window(window.get());
+    EXPECT_FALSE(window);
+}
+
 TEST_F(ScriptEditor, TheRoomThatTheWindowGainsGoesToTheAttributes) {
     settle();
     const int tree_width = items()->allocation.width, width = view->allocation.width;

@@ -214,3 +214,21 @@ TEST_F(Fields, AFailedWriteIsReported) {
     EXPECT_EQ(send("set"), 1);
     EXPECT_NE(messages, "");
 }
+
+TEST_F(Fields, ANewJobGetsTheDateOfTodayAndAnEditedOneKeepsItsOwn) {
+    ktl_cfg_id_set_str(&cfg->item, "T.day", "past");
+    ASSERT_TRUE(build(R"(item cfg_date "day" { var = "day"; format = "today at noon"; length = 5; })"));
+    EXPECT_EQ(scr_cfg_box_get_val(box), "today");
+    send("mode", "mode=edit");
+    send("get");
+    EXPECT_EQ(scr_cfg_box_get_val(box), "past");
+}
+
+TEST_F(Fields, ANumberCountsWhileTheCursorIsStillInIt) {
+    ASSERT_TRUE(build(R"(item cfg_spin "count" { var = "count"; typ = "int"; focus = 1; })"));
+    type("count", "12");
+    EXPECT_EQ(scr_cfg_box_get_var_val_str(box), "count=12");
+    type("count", "34");
+    send("set");
+    EXPECT_EQ(stored_int("T.count"), 34);
+}

@@ -130,6 +130,7 @@ TEST_F(ScriptWindow, IsDrivenByAPeerAKeyAndLua) {
 }
 
 TEST_F(ScriptWindow, HostileItemsGiveNoWarningAndDoNotOutliveTheirScript) {
+    skip_window_checks();
     const std::string attributes =
         "label = \"\xff\"; title = \"\xff\"; spacing = -5; padding = 2000000000; add = box;"
         "min = 9; max = -9; entry_x = -99; format = \"%n\"; default_value = \"\xff\";";

@@ -104,6 +104,8 @@ TEST_F(Functions, OneThatIsNeededCannotBeRemoved) {
     edit("Edit", [](GtkWidget *editor) {
         EXPECT_FALSE(is_sensitive(editor, "name"));
         EXPECT_FALSE(select_row(editor, "variables", "stem"));
+        type(editor, "body", "%s(Stem())");
+        EXPECT_FALSE(is_sensitive(editor, "Save"));
         type(editor, "body", "%s(title)");
         click(editor, "Save");
     });
@@ -124,6 +126,31 @@ TEST_F(Functions, OneThatIsNeededCannotBeRemoved) {
     ASSERT_EQ(functions.size(), 2U);
     EXPECT_EQ(functions[0].body, "%s(title)");
     EXPECT_EQ(functions[1].locked, 1);
+}
+
+TEST_F(Functions, OneCannotBeDraggedBelowTheCodeThatCallsIt) {
+    store({{.id = "helper", .body = "\n"}, stem, {.id = "caller", .body = "helper();"}});
+    open();
+    auto order = [this] {
+        std::string ids;
+        for (const index_list_entry_t &function : tvk_function_get_functions(page))
+            ids += function.id + ' ';
+        return ids;
+    };
+    bool refused = false;
+    when_shown("TvkMsg", [&](GtkWidget *box) {
+        EXPECT_THAT(visible_texts(box), HasSubstr("would not compile"));
+        refused = true;
+        close_window(box);
+    });
+    drag_first_row_down(page, 2);
+    ASSERT_TRUE(wait_until([&] { return refused; }));
+    EXPECT_EQ(order(), "helper stem caller ");
+    EXPECT_FALSE(tvk_function_is_changed(page));
+
+    drag_first_row_down(page, 1);
+    ASSERT_TRUE(wait_until([&] { return tvk_function_is_changed(page); }));
+    EXPECT_EQ(order(), "stem helper caller ");
 }
 
 TEST_F(Functions, AnImportCannotTakeANameThatExists) {

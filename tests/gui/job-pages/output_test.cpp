@@ -121,6 +121,9 @@ group ImageFormats {
     EXPECT_THAT(files()["image-names-parameter"], testing::Not(HasSubstr("unknown")));
     EXPECT_THAT(read_file(job.dir + "/num-script"), HasSubstr("strlen(web_name);"));
 
+    click(row("lost"), "Fileformat On/Off"); // it has no default name
+    EXPECT_THAT(tvk_image_files_check_error(page), Optional(HasSubstr("no index string")));
+
     const temp_dir empty;
     ASSERT_EQ(tvk_image_files_load(page, empty.path()), 0);
     EXPECT_EQ(tvk_image_files_get_formats(page).size(), 8U);

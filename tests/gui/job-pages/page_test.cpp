@@ -93,6 +93,32 @@ bool select_row(GtkWidget *root, cstr view, cstr text) {
     return row.has_value();
 }
 
+void drag_first_row_down(GtkWidget *page, int rows) {
+    settle();
+    GtkWidget *list = find(page, "list");
+    GdkRectangle row;
+    GtkTreePath *first = gtk_tree_path_new_first();
+    gtk_tree_view_get_background_area(GTK_TREE_VIEW(list), first, nullptr, &row);
+    gtk_tree_path_free(first);
+    gtk_tree_view_convert_bin_window_to_widget_coords(GTK_TREE_VIEW(list), 0, 0, &row.x, &row.y);
+    xdotool(pointer_to(list, 40, row.y + row.height / 2));
+    xdotool({"mousedown", "1"});
+    ASSERT_TRUE(wait_until([&] {
+        return gtk_tree_selection_count_selected_rows(gtk_tree_view_get_selection(GTK_TREE_VIEW(list))) == 1;
+    }));
+    int step = 0;
+    ASSERT_TRUE(wait_until([&] {
+        xdotool(pointer_to(list, 40 + step++ % 2, row.y + row.height * (rows + 1) - 3));
+        settle();
+        GtkTreePath *target = nullptr;
+        gtk_tree_view_get_drag_dest_row(GTK_TREE_VIEW(list), &target, nullptr);
+        const bool may_drop = target && step > 3;
+        gtk_tree_path_free(target);
+        return may_drop;
+    }));
+    xdotool({"mouseup", "1"});
+}
+
 void expect_message(const std::string &text) {
     when_shown("TvkMsg", [text](GtkWidget *box) {
         EXPECT_THAT(visible_texts(box), testing::HasSubstr(text));

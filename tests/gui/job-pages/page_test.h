@@ -28,6 +28,8 @@ void choose(GtkWidget *root, cstr combo, cstr text);
 bool is_sensitive(GtkWidget *root, cstr name);
 // Selects the first row of that tree view that has a cell with this text; false when there is none.
 bool select_row(GtkWidget *root, cstr view, cstr text);
+// With the pointer, past that many rows of the page's list.
+void drag_first_row_down(GtkWidget *page, int rows);
 // Closes the next message box, which must say this.
 void expect_message(const std::string &text);
 

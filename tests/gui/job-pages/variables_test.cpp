@@ -43,6 +43,7 @@ protected:
 };
 
 TEST_F(Variables, EveryElementGivesAFormThatBuildsAScriptThatCompilesAndReadsBack) {
+    skip_window_checks();
     for (int index_typ : {INDEX_TYP_JOB, INDEX_TYP_PAGE}) {
         const bool of_pages = index_typ == INDEX_TYP_PAGE;
         const std::string file = job.dir + (of_pages ? "/page-index-script" : "/job-index-script");
@@ -157,6 +158,7 @@ TEST_F(Variables, NamesAreCheckedWhileTheyAreTyped) {
                                    {"xmp_meta_data", "already defined"},
                                    {"if", "Reserved word"},
                                    {"strlen", "Reserved word"},
+                                   {"format", "Reserved word"},
                                    {"__func_image_path__", "Reserved word"},
                                    {"a b", "-> <-"},
                                    {"it's", "->'<-"},
@@ -281,29 +283,7 @@ TEST_F(Variables, FailuresLoseNothing) {
 TEST_F(Variables, RowsAreReorderedWithThePointer) {
     open(INDEX_TYP_JOB);
     save();
-    settle();
-    GtkWidget *list = find(page, "list");
-    GdkRectangle row;
-    GtkTreePath *first = gtk_tree_path_new_first();
-    gtk_tree_view_get_background_area(GTK_TREE_VIEW(list), first, nullptr, &row);
-    gtk_tree_path_free(first);
-    gtk_tree_view_convert_bin_window_to_widget_coords(GTK_TREE_VIEW(list), 0, 0, &row.x, &row.y);
-    xdotool(pointer_to(list, 40, row.y + row.height / 2));
-    xdotool({"mousedown", "1"});
-    ASSERT_TRUE(wait_until([&] {
-        return gtk_tree_selection_count_selected_rows(gtk_tree_view_get_selection(GTK_TREE_VIEW(list))) == 1;
-    }));
-    int step = 0;
-    ASSERT_TRUE(wait_until([&] {
-        xdotool(pointer_to(list, 40 + step++ % 2, row.y + row.height * 3 - 3));
-        settle();
-        GtkTreePath *target = nullptr;
-        gtk_tree_view_get_drag_dest_row(GTK_TREE_VIEW(list), &target, nullptr);
-        const bool may_drop = target && step > 3;
-        gtk_tree_path_free(target);
-        return may_drop;
-    }));
-    xdotool({"mouseup", "1"});
+    drag_first_row_down(page, 2);
     ASSERT_TRUE(wait_until([&] { return tvk_index_is_changed(page); }));
     save();
     EXPECT_EQ(job.definition.job_index.size(), 3U);

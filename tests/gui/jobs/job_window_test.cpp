@@ -362,6 +362,34 @@ TEST_F(JobWindow, SavesATemplateAndLeavesItsJobAlone) {
     EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "TvkJob.JobTemplateId", ""), "atlas");
 }
 
+TEST_F(JobWindow, ATemplateKeepsItsPageValuesWhateverItsName) {
+    work(nullptr, [&](GtkWidget *window) {
+        add_variable(window, "page_index", "chapter");
+        turn_to("job");
+        type(entries(find(window, "job"))[3], "preface");
+        when_shown("TvkFileNameSelect", [](GtkWidget *dialog) {
+            type_into(dialog, "name", "job"); // every job has a file of that name beside its definition
+            EXPECT_FALSE(can(dialog, "Save"));
+            type_into(dialog, "name", "Vol. 1");
+            click(dialog, "Save");
+        });
+        click(window, "Save as templ.");
+    });
+    ktl_env_cfg_set_str(nullptr, "TvkJob.JobTemplateId", "Vol. 1");
+    work(nullptr, [&](GtkWidget *window) {
+        EXPECT_STREQ(gtk_entry_get_text(GTK_ENTRY(entries(find(window, "job"))[3])), "preface");
+        answer_when_shown("TvkJobTemplBrowser", "Cancel"); // asks nothing
+        click(window, "Change");
+    });
+}
+
+TEST_F(JobWindow, AJobFromACopiedTemplateStaysWithTheNameThatItsPagesUse) {
+    fs::copy(KTL_ENV->path_job_templates + "/book", KTL_ENV->path_job_templates + "/maps");
+    ktl::job_place made = make_job("maps");
+    EXPECT_EQ(work(made.job_file, [](GtkWidget *window) { click(window, "Open"); }), JOB_EXIT_SELECT);
+    EXPECT_EQ(definition_of(made), made.capture_path + "/job/maps");
+}
+
 TEST_F(JobWindow, TemplatesThatLackSomethingStillGiveAJob) {
     std::ofstream(KTL_ENV->path_job_templates + "/book/job") << "version=0\n";
     EXPECT_EQ(fs::path(definition_of(create_job())).filename(), "book");

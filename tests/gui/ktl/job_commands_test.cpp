@@ -1,10 +1,13 @@
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "finalize/status.h"
 #include "finalize/ticket.h"
 #include "gui/signals/register.h"
 #include "job/job_files.h"
 #include "test-gui/list_rows.h"
 #include "test-ktl/workstation.h"
+
+#include <fstream>
 
 using namespace ktl::test;
 
@@ -48,6 +51,13 @@ TEST_F(JobCommands, ANewJobTakesThePlaceOfTheOpenOneUnlessCancelled) {
     EXPECT_EQ(station->pages(), "1");
 }
 
+TEST_F(JobCommands, WorkOnPagesIsFinishedBeforeTheJobCloses) {
+    station->scan(1);
+    ASSERT_EQ(ktl_script_signal_send("signal-img-mng-duplicate-image"), 0);
+    ASSERT_EQ(tvk_ktl_open_job(station->ktl.get(), first, KTL_MODE_VIEWER), 0);
+    EXPECT_EQ(station->pages(), "1 1");
+}
+
 TEST_F(JobCommands, AJobThatWentToTheQueueStaysClosed) {
     station->scan(1);
     when_shown("TvkJob", [](GtkWidget *window) {
@@ -68,6 +78,17 @@ TEST_F(JobCommands, AJobThatWentToTheQueueStaysClosed) {
     });
     ktl_script_signal_send("signal-ktl-job-browser-delete");
     EXPECT_EQ(m.job_file, std::nullopt);
+}
+
+TEST_F(JobCommands, AFinalizedJobThatCanTakePagesAgainCountsAsModified) {
+    const std::string id = ktl_job_split_job_id(first).value();
+    when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+        std::ofstream(finalize_marker_path(id, finalize_marker::ready)); // while the browser is open
+        click(browser, "Close");
+    });
+    ktl_script_signal_send("signal-ktl-job-select");
+    EXPECT_EQ(m.job_file, first);
+    EXPECT_EQ(finalize_get_status(id), FINALIZE_MODIFIED);
 }
 
 TEST_F(JobCommands, TheOpenJobBecomesATemplateWithItsSettings) {

@@ -3,6 +3,7 @@
 
 #include "cfg/ktl_cfg_tools.h"
 #include "common/global_prop.h"
+#include "common/ktl_home.h"
 #include "common/ktl_scanner_cfg.h"
 #include "finalize/ticket.h"
 #include "gui/img-mng/img_mng.h"
@@ -74,6 +75,84 @@ TEST_F(MainWindow, ScansWithPointerAndKeys) {
     EXPECT_EQ(w.pages(), "1 2 4 3");
     EXPECT_LE(m.ctrl->requisition.width, 1280);
     keep_screenshot(w.window, "main-window");
+}
+
+TEST_F(MainWindow, AHotkeyStopsABatchAndItsCatchSectionEndsTheInsertMode) {
+    w.scan(1);
+    for (const char *stop : {"signal-stop", "signal-batch-stop"}) {
+        const int before = w.page_count();
+        signal_hotkey_execute_str(R"(try; signal "signal-img-mng-set-insert-mode" "on";
+            signal "signal-ktl-batch-scan"; catch; signal "signal-img-mng-set-insert-mode" "off";)");
+        ASSERT_TRUE(wait_until([&] { return w.page_count() > before; }));
+        signal_hotkey_execute_str("signal \"" + std::string(stop) + "\";");
+        ASSERT_TRUE(w.wait_for_scan_end()) << stop;
+        EXPECT_TRUE(wait_until([&] { return tvk_img_mng_get_mode(m.img_mng) == IMG_MODE_APPEND; })) << stop;
+    }
+}
+
+TEST_F(MainWindow, TheKeysOfTheManualEndABatchAndZoom) {
+    settle();
+    xdotool(pointer_to(m.status, 5, 5));
+    w.start_batch(2);
+    xdotool({"key", "alt+q"});
+    ASSERT_TRUE(w.wait_for_scan_end());
+
+    auto shows_original_size = [&] { return visible_texts(m.img_mng).find("100 %") != std::string::npos; };
+    for (const char *key : {"ctrl+plus", "ctrl+minus"}) {
+        xdotool({"key", "ctrl+0"});
+        ASSERT_TRUE(wait_until(shows_original_size));
+        xdotool({"key", key});
+        ASSERT_TRUE(wait_until([&] { return !shows_original_size(); })) << key;
+    }
+}
+
+TEST_F(MainWindow, AppendingAPlaceholderInReplaceModeCostsNoPage) {
+    w.scan(1);
+    send("signal-img-mng-toggle-replace-mode", "on");
+    EXPECT_EQ(send("signal-img-mng-append-placeholder"), 0);
+    w.scan(2); // the mode is still on
+    EXPECT_EQ(w.pages(), "1 2");
+}
+
+TEST_F(MainWindow, ACommandThatCanDoNothingSaysWhy) {
+    w.scan(1);
+    send("signal-ktl-finalize");
+    auto says = [&](cstr signal) {
+        send(signal);
+        return visible_texts(m.status);
+    };
+    EXPECT_THAT(says("signal-ktl-job-load-last"), HasSubstr("being finalized"));
+    ktl_env_cfg_set_str(nullptr, "LastJob", "");
+    EXPECT_THAT(says("signal-ktl-job-load-last"), HasSubstr("no last job"));
+    EXPECT_THAT(says("signal-img-mng-import-images"), HasSubstr("no job loaded"));
+    EXPECT_THAT(says("signal-ktl-import-previous-templates"), HasSubstr("no earlier templates"));
+    for (const char *signal : {"signal-ktl-login", "signal-ktl-logout"}) {
+        send(signal); // as at the start, where no box must wait
+        const auto said = answer_when_shown("TvkMsg", "Ok");
+        ktl_script_signal_send(signal, nullptr, {.src = m.menuBox});
+        EXPECT_THAT(*said, HasSubstr("User Management is disabled")) << signal;
+    }
+}
+
+TEST_F(MainWindow, AShutdownOfAScannerThatIsGoneNamesTheCause) {
+    ::kill(w.scanner.pid(), SIGKILL);
+    siginfo_t ended{};
+    ::waitid(P_PID, id_t(w.scanner.pid()), &ended, WEXITED | WNOWAIT);
+    send("signal-scanner-shutdown");
+    EXPECT_THAT(visible_texts(m.status), HasSubstr("Network connection failed"));
+}
+
+TEST_F(MainWindow, ASidebarInItsOwnWindowStaysAboveTheMainOneAndPassesKeysOn) {
+    global_prop.sidebar_in_ktl = 0;
+    send("signal-ktl-load-user-view");
+    ASSERT_TRUE(GTK_IS_WINDOW(m.script_widget.get()));
+    EXPECT_EQ(gtk_window_get_transient_for(GTK_WINDOW(m.script_widget.get())), GTK_WINDOW(w.window));
+    settle();
+    real_click(find(m.script_widget.get(), "Append placeholder"));
+    ASSERT_TRUE(wait_until([&] { return w.page_count() == 1; }));
+    xdotool({"key", "F5"});
+    ASSERT_TRUE(wait_until([&] { return w.page_count() == 2 && !global_flags.flags; }));
+    EXPECT_EQ(w.pages(), "_ 1");
 }
 
 TEST_F(MainWindow, EachKindOfScanPlacesItsPageAndLeavesTheModeAsItWas) {
@@ -183,6 +262,47 @@ TEST_F(MainWindow, APageThatCannotBeStoredEndsTheBatchWithAnError) {
         m.batch_delay = m.batch_start_delay = 0;
         EXPECT_EQ(w.pages(), shown);
     }
+}
+
+TEST_F(MainWindow, NoPageIsStoredBehindOneThatWasLost) {
+    int pages = 0;
+    ktl_script_signal_add(w.window, "signal-img-mng-new-image", [&pages] { return int(++pages == 3); });
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    send("signal-ktl-batch-scan");
+    ASSERT_TRUE(wait_until([&] { return !said->empty(); }) && w.wait_for_scan_end());
+    EXPECT_EQ(w.page_count(), 2);
+    EXPECT_FALSE(std::filesystem::exists(capture + "/tmp/ktl-00003.image"));
+    w.scan(7);
+    EXPECT_EQ(w.pages(), "1 1 7");
+}
+
+TEST_F(MainWindow, APageOnItsWayIsInTheJobWhenThatCloses) {
+    const auto scans = [&] {
+        return std::ranges::count_if(w.scanner.lines(), [](const std::string &line) {
+            return line.find("skvscan entry") != line.npos;
+        });
+    };
+    send("signal-ktl-batch-scan");
+    // Without the main loop the first page cannot arrive, and the second scan shows that it is complete.
+    for (const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1); scans() < 2;) {
+        ASSERT_LT(std::chrono::steady_clock::now(), limit);
+        g_usleep(5000);
+    }
+    ASSERT_EQ(w.page_count(), 0);
+    send("signal-exit");
+    EXPECT_GE(stored_page_count(), 1);
+}
+
+TEST_F(MainWindow, ABatchEndsWithTheLastPageThatTheJobMayHold) {
+    const std::string file = ktl_gen_num_script_path(capture).value();
+    std::string script = read_file(file);
+    write_file(file, script.insert(script.find("  xmp_title = title;"), "max_images = 3;"));
+    reopen();
+    m.batch_delay = m.batch_start_delay = 0;
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    send("signal-ktl-batch-scan");
+    ASSERT_TRUE(wait_until([&] { return !said->empty(); }) && w.wait_for_scan_end());
+    EXPECT_EQ(w.page_count(), 3);
 }
 
 TEST_F(MainWindow, SettingsOutlastAViewerAndDoNotReachAnotherJob) {
@@ -398,12 +518,35 @@ TEST_F(MainWindow, AViewsToolbarTakesThePlaceOfTheBarsButNotOfATestScript) {
     EXPECT_FALSE(find(m.ctrl, "Single scan") || m.script_widget);
 }
 
-class OldVirtualRescan : public gui_test {};
+class OldVirtualRescan : public gui_test {
+protected:
+    OldVirtualRescan() {
+        global_prop.old_vr = 1;
+        EXPECT_EQ(ktl_scanner_cfg_create_virtual_rescan(KTL_ENV->path_cfg_scanner, service.port()), 0);
+    }
+    skv_srv service{{"-image_magick_exe", "convert", "-image_enhancement", "true"}};
+};
+
+TEST_F(OldVirtualRescan, CutsEveryAreaFromThePageAsItWas) {
+    workstation w(env.home.path());
+    GtkWidget *pages = w.ktl->m.img_mng;
+    w.scan(99);
+    settle();
+    tvk_img_mng_set_save_str(pages,
+                             "width=199 height=140\nkind=128 x=0 y=0 w=110 h=40\n"
+                             "kind=128 x=10 y=45 w=150 h=40\nkind=128 x=10 y=90 w=180 h=40\n",
+                             1);
+    ASSERT_TRUE(wait_until([&] { return tvk_img_mng_get_parlist(pages, 1).size() == 3; }));
+    w.scan(2, "signal-ktl-virtual-rescan-confirm");
+    ASSERT_EQ(w.page_count(), 3);
+    for (int pos = 0; const char *size : {"110x40", "150x40", "180x40"}) {
+        tvk_img_mng_move_goto(pages, pos++);
+        const std::string file = tvk_img_mng_get_current_image_file_name(pages).value();
+        EXPECT_THAT(run_tool({"/usr/bin/identify", "-format", "%wx%h", file}).output, HasSubstr(size));
+    }
+}
 
 TEST_F(OldVirtualRescan, CropsByTheLocalServiceAndComesBackToTheScanner) {
-    global_prop.old_vr = 1;
-    skv_srv service({"-image_magick_exe", "convert", "-image_enhancement", "true"});
-    ASSERT_EQ(ktl_scanner_cfg_create_virtual_rescan(KTL_ENV->path_cfg_scanner, service.port()), 0);
     workstation w(env.home.path());
     auto &m = w.ktl->m;
     send("signal-img-mng-set-viewer-x-y", "x=1&y=1");

@@ -41,7 +41,6 @@ protected:
         ktl_script_print_signals(stream);
         std::fclose(stream);
         handled = matches(read_file(list), "signal: (\\S+) +0x");
-        handled.insert("signal-ktl-import-previous-templates"); // the program adds it to its main window
     }
     void TearDown() override {
         global_prop.ktl_exit_quick = 1;

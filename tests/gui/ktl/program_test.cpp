@@ -4,9 +4,14 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/ktl/program/command_line.h"
+#include "gui/ktl/program/ktl_main.h"
 #include "gui/ktl/program/previous_templates.h"
 #include "gui/ktl/program/rescan_service.h"
+#include "gui/ktl/register.h"
 #include "gui/scanning/window_commands.h"
+#include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/modes_check.h"
+#include "gui/toolkit/main_thread.h"
 #include "test-gui/gui_test.h"
 
 #include <filesystem>
@@ -80,6 +85,24 @@ TEST_F(MainProgram, TheRescanServiceIsLoggedToItsLastWord) {
     ASSERT_TRUE(wait_until([&] { return !service.is_running(); }));
     for (const char *line : {"skv-srv: >-port my convert\n<", "skv-srv-err: >bad\n<", "skv-srv: >last<"})
         EXPECT_THAT(read_file(env.home / "log"), testing::HasSubstr(line));
+}
+
+TEST_F(MainProgram, ClosingTheLoginLetsNobodyIn) {
+    ktl::register_ktl();
+    write_file(KTL_ENV->file_dst_user_list, "group UserList { int enable 1 }");
+    modes_enable_user_management(true);
+    modes_reinit();
+    modes_set_mode(1u << MODES_STORAGE_SUPERVISOR); // as "allwaysReady" in the account's options does
+    global_prop.finalize_widget = 0;
+    when_shown("TvkLogin", [](GtkWidget *login) {
+        when_shown("TvkLogin", [](GtkWidget *) { ktl_script_signal_send("signal-exit"); });
+        close_window(login);
+    });
+    ktl::start_choices choices;
+    choices.maker_mode = true;
+    ktl_main(choices, [] { ADD_FAILURE() << "the program runs without a login"; });
+    ktl::reopen_main_loops();
+    modes_enable_user_management(false);
 }
 
 TEST_F(MainProgram, SavesBothLogs) {

@@ -1,8 +1,12 @@
+#include "gui/dialog/register.h"
 #include "gui/parameters/settings_lingo.h"
 #include "gui/parameters/tvk_set.h"
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/tvk_popup.h"
 #include "gui/toolkit/widget.h"
 #include "par_fixture.h"
+#include "test-support/scripted_scanner.h"
 
 using namespace ktl::test;
 
@@ -194,6 +198,50 @@ TEST_F(Set, ALockHoldsForAllButThoseWhoMayPassIt) {
         EXPECT_EQ(gtk_adjustment_get_value(slider_in(set)), each.usable ? 5 : 1);
         EXPECT_EQ(entry("bright").fixed, each.fixed);
     }
+}
+
+TEST_F(Set, ARuleThatWaitsForASilentScannerCanBeCancelledAndNothingElseRunsMeanwhile) {
+    ktl::register_dialog();
+    skv_init("test");
+    scripted_scanner scanner;
+    scanner.on("/cgi/skvopen", {{.end = scripted_reply::hold}, text_reply("ID: 7\nStatus: OK\n")});
+    scanner.on("/cgi/skvclose", text_reply("Status: OK\n"));
+    scanner.on("/cgi/get?7+dpi", text_reply("dpi: 200 [range] 100 200\nStatus: OK\n"));
+    par = described({"colormode: photo [enum] photo lineart", "dpi: 300 [range] 50 600"});
+    par->skv = skv_new_req();
+    par->host = scanner.host();
+    skv_set_host(par->skv.get(), scanner.host());
+    par->par_check_file = env.home / "rules";
+    write_file(*par->par_check_file, "parameter_check if colormode == lineart { refresh dpi }");
+    ASSERT_EQ(skv_par_check_parse_main(par.get()), 0);
+    par->check_par = 1;
+    GtkWidget *set = bound({.setting = "colormode"});
+    settle();
+
+    auto cancel = [](GSignalInvocationHint *, guint, const GValue *values, gpointer asked) -> gboolean {
+        GtkWidget *drawn = GTK_WIDGET(g_value_get_object(values));
+        if (!GTK_IS_BUTTON(drawn) || !TVK_IS_POPUP(gtk_widget_get_toplevel(drawn)))
+            return TRUE;
+        auto words = pointer_to(drawn, 10, 10);
+        words.insert(words.end(), {"click", "1"});
+        xdotool(words);
+        *static_cast<bool *>(asked) = true;
+        return FALSE;
+    };
+    static bool asked, posted_ran;
+    asked = posted_ran = false;
+    g_signal_add_emission_hook(g_signal_lookup("expose-event", GTK_TYPE_WIDGET), 0, cancel, &asked, nullptr);
+    ktl::post_to_main_thread([] { posted_ran = true; });
+    tvk_par_combo_set_active_par(combo_in(set), "lineart");
+    EXPECT_TRUE(asked);
+    EXPECT_NE(par->skv->err, SKV_API_ERR_TCPIP_READ_TIMEOUT);
+    EXPECT_FALSE(posted_ran);
+    EXPECT_EQ(value("colormode"), "lineart");
+    EXPECT_EQ(value("dpi"), "300");
+
+    ASSERT_TRUE(wait_until([] { return posted_ran; }));
+    update(); // now it answers
+    EXPECT_EQ(value("dpi"), "200");
 }
 
 TEST_F(Set, SurvivesAnObserverThatDestroysIt) {

@@ -44,6 +44,7 @@ INSTANTIATE_TEST_SUITE_P(Script, EveryControl,
                          [](const auto &test) { return test.param; });
 
 TEST_P(EveryControl, FollowsStateSensitivityAndRecording) {
+    skip_window_checks();
     build_one(GetParam(), R"(signal = "signal-ktl-single-scan";)");
     EXPECT_FALSE(sensitive("it")) << "nobody handles it yet";
     listen("signal-ktl-single-scan");
@@ -97,6 +98,22 @@ TEST_F(ScriptControls, TogglesSendClicksButNoUpdates) {
         ktl_script_signal_update("signal-t", "on");
         EXPECT_FALSE(is_on());
         EXPECT_EQ(take_sent(), (lines{"signal-t 0", "signal-t 1"}));
+        gtk_widget_destroy(box);
+    }
+}
+
+TEST_F(ScriptControls, AToggleShowsWhatItsHandlerMadeOfTheClick) {
+    int clicks = 0;
+    auto refuse = [&] {
+        clicks++;
+        ktl_script_signal_update("signal-t", "0");
+    };
+    ktl_script_signal_add_install(top(), "signal-t", refuse, {});
+    for (const char *element : {"toggle_button", "tool_toggle_button", "menu_check_item"}) {
+        build_one(element, R"(signal = "signal-t";)");
+        press();
+        EXPECT_FALSE(is_on()) << element;
+        EXPECT_EQ(std::exchange(clicks, 0), 1) << element;
         gtk_widget_destroy(box);
     }
 }
@@ -238,6 +255,7 @@ TEST_F(ScriptControls, ButtonsHideByStateOrForGood) {
 }
 
 TEST_F(ScriptControls, APeerPressesThemEvenWhileADialogIsOpen) {
+    skip_window_checks();
     int port = free_port();
     ktl_remote_ctrl_server_init(port);
     ASSERT_EQ(ktl_remote_ctrl_start(), 0);

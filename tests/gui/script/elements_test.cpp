@@ -17,6 +17,7 @@ std::string square(int size, const char *colour) {
 }
 
 TEST_F(ScriptElements, AreAttachedAsTheirItemsSay) {
+    skip_window_checks();
     build(R"(item hbox row { spacing = 4;
                  item label packed { add = "box"; expand = 1; padding = 5; name = "Name"; text = "Text"; }
                  item label plain { add = "Box"; padding = 5; text = "Gr)"
@@ -182,6 +183,7 @@ TEST_F(ScriptElements, PicturesComeFromTheScriptsFolderFirst) {
 }
 
 TEST_F(ScriptElements, MakeAWindowThatWorksWithPointerAndKeys) {
+    skip_window_checks();
     std::string tools;
     for (std::string signal : {"ktl-batch-scan", "ktl-single-scan", "", "img-mng-delete-image",
                                "ktl-insert-scan", "", "ktl-job-select", "ktl-job-create", "ktl-settings", "",

@@ -52,6 +52,8 @@ TEST_F(HotkeyProgram, RunsLoopsAndCatchSections) {
         {"try A catch B repeat C ! until 1000000 D", "ABC!B"},
         {"try ! catch repeat A until 3 repeat B until 1000000", "!AAAB"},
         {"try catch_break catch repeat A ! until 1000000", "A!"},
+        {"repeat A try ! catch B until 5 C", "A!B"},
+        {"try repeat A try catch_break catch B until 2 catch C", "ABAC"},
         {"repeat try catch until 7 A", "A"},
         {"repeat try catch until 8 A", ""},
         {"A until", ""}};
@@ -84,6 +86,38 @@ TEST_F(HotkeyProgram, WaitsWhileAScanRuns) {
         ktl_script_change_state("state-scan-ready");
         EXPECT_EQ(finish(), expected);
     }
+}
+
+TEST_F(HotkeyProgram, AStopInALaterPassDoesNotStartTheLoopAgain) {
+    ktl_script_signal_add(nullptr, "third", [this] {
+        if (sent == "ABABA")
+            ktl_script_signal_send("halt");
+    });
+    start("try repeat A try signal \"third\"; catch B until 5 catch C");
+    EXPECT_EQ(finish(), "ABABA!BC");
+}
+
+TEST_F(HotkeyProgram, TheCatchSectionWaitsForTheEndOfTheScanThatWasStopped) {
+    ktl_script_signal_add(nullptr, "scan", [] { ktl_script_change_state("state-scan-active"); });
+    ktl_script_signal_add(nullptr, "signal-batch-stop", [this] { sent += '-'; });
+    start("try signal \"scan\"; A catch B signal \"signal-batch-stop\"; C");
+    ASSERT_TRUE(
+        wait_until([] { return ktl_script_signal_get_current_state() == SCRIPT_SIGNAL_STATE_SCAN_ACTIVE; }));
+    start("D");
+    settle();
+    EXPECT_EQ(sent, "-");
+    ktl_script_change_state("state-scan-ready");
+    EXPECT_EQ(finish(), "-BCD");
+}
+
+TEST_F(HotkeyProgram, AStopAtTheBeginningReachesTheRunningScan) {
+    ktl_script_signal_add(nullptr, "signal-batch-stop", [this] { sent += '-'; });
+    ktl_script_change_state("state-scan-active");
+    start("signal \"signal-batch-stop\"; A signal \"signal-batch-stop\";");
+    EXPECT_TRUE(wait_until([&] { return !sent.empty(); }));
+    EXPECT_FALSE(ktl::iterate_until([&] { return sent != "-"; }, std::chrono::milliseconds(400)));
+    ktl_script_change_state("state-scan-ready");
+    EXPECT_EQ(finish(), "-A-");
 }
 
 TEST_F(HotkeyProgram, KeepsItsPaceAfterInstantSignals) {

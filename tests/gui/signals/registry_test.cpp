@@ -130,6 +130,7 @@ TEST_F(Registry, ValuesGoToTheOtherLivingWidgetsOfASensitiveSignal) {
 }
 
 TEST_F(Registry, AModelsCheckFileHidesWidgetsAndSparesThoseThatTheirOwnerHid) {
+    skip_window_checks();
     GtkWidget *tool = widget(), *denied = widget();
     ktl_script_signal_add_widget(tool, "signal-ktl-scantool");
     ktl_script_signal_add_widget(denied, "signal-ktl-scantool");

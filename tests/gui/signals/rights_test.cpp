@@ -74,6 +74,7 @@ TEST_F(Rights, ReadingTheFileAgainLogsNobodyOut) {
 }
 
 TEST_F(Rights, ARefusalOffersOneLogin) {
+    modes_init(); // a program reads the rights before its settings
     ktl_env_cfg_set_int(nullptr, "KtlProperties.ModesCheckLogin", 1);
     mask_t logs_in = worker;
     ktl_script_signal_add(nullptr, "signal-ktl-login-temp", [&](cstr msg) {

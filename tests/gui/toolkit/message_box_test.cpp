@@ -106,6 +106,8 @@ TEST_F(MessageBox, AnotherThreadAsksThroughThePort) {
     EXPECT_TRUE(wait_until([&] { return answer != 0; }));
     EXPECT_EQ(answer, 7);
     EXPECT_EQ(ktl::ui_port.button_color(), ktl::parse_color("#ffffff"));
+    EXPECT_EQ(ktl::parse_color("Dark Orange"), ktl::parse_color("#ff8c00"));
+    EXPECT_FALSE(ktl::parse_color("no colour"));
 }
 
 // Each call is true when it gave the answer of a window that was closed.
@@ -131,6 +133,7 @@ const struct {
 };
 
 TEST_F(MessageBox, EveryModalWindowEndsWithItsParentItselfAndTheProgram) {
+    skip_window_checks();
     ignore_leaks();
     for (const auto &call : modal_calls)
         for (int way = 0; way < 3; way++) {
@@ -177,6 +180,14 @@ TEST_F(FileChooser, ProposesAFileInAFolderWrittenWithBackslashes) {
     std::ranges::replace(folder, '/', '\\');
     accept_when_it_offers(dir / "page.tif", "Open");
     EXPECT_EQ(file_sel_read(top(), "Open it", folder, "page.tif"), dir / "page.tif");
+}
+
+TEST_F(FileChooser, SavesInTheHomeFolderWhenItIsGivenNoneThatExists) {
+    const std::string offered = std::string(g_get_home_dir()) + "/no such page.tif";
+    for (const std::string &folder : {std::string(), dir / "gone"}) {
+        accept_when_it_offers(offered, "Save");
+        EXPECT_EQ(file_sel_write(top(), "Keep it", folder, "no such page.tif"), offered);
+    }
 }
 
 TEST_F(FileChooser, AsksBeforeReplacingAndThatQuestionEndsWithTheProgram) {

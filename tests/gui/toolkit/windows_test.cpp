@@ -1,4 +1,5 @@
 // The top window, the status line and the small services.
+#include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/tvk_status_line.h"
@@ -10,6 +11,30 @@
 using namespace ktl::test;
 
 namespace {
+
+// The check that the fixture makes of every window.
+using WindowCheck = gui_test;
+
+TEST_F(WindowCheck, FindsEachKindOfFaultAlsoWhenOnlyTheTranslationHasIt) {
+    GtkWidget *window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    GtkWidget *narrow = gtk_button_new_with_label("Browse"), *text = gtk_text_view_new();
+    gtk_widget_set_size_request(narrow, 80, -1);
+    gtk_text_view_set_editable(GTK_TEXT_VIEW(text), FALSE);
+    GtkWidget *content = ktl::row({narrow});
+    gtk_container_add(GTK_CONTAINER(window), content);
+    gtk_widget_show_all(content);
+    using lines = std::vector<std::string>;
+    EXPECT_EQ(window_faults(window, "english"), lines());
+    EXPECT_EQ(window_faults(window, "german"), lines{"cut off: Durchsuchen"});
+
+    gtk_widget_set_size_request(window, 400, 701);
+    ktl::pack(content, {gtk_button_new(), text, gtk_button_new_with_mnemonic("_Up"),
+                        gtk_button_new_with_mnemonic("B_ump")});
+    gtk_widget_show_all(content);
+    EXPECT_EQ(window_faults(window, "english"),
+              (lines{"needs 400 x 701", "no tooltip: GtkButton", "Tab stays in GtkTextView",
+                     "one mnemonic: Up, Bump"}));
+}
 
 class Top : public gui_test {
 protected:
@@ -129,6 +154,18 @@ TEST(UrlShow, SkipsOpenersThatFailedUntilAllHave) {
     ::setenv("PATH", path.c_str(), 1);
     EXPECT_EQ(read_file(bin / "calls"), "exo-open 1 http://a/ b;c\nkfmclient 2 openURL http://a/ b;c\n"
                                         "kfmclient 2 openURL 2\nkfmclient 2 openURL 3\nexo-open 1 4\n");
+}
+
+TEST(UrlShow, DoesNotWaitForAnOpenerThatStaysWithItsBrowser) {
+    temp_dir bin;
+    // It stays until its folder goes, or for a minute.
+    write_file(bin / "exo-open", "#!/bin/sh\nPATH=/bin:/usr/bin\nexec >/dev/null 2>&1\n"
+                                 "for i in $(seq 600); do test -e \"$0\" || exit; sleep 0.1; done\nexit 1\n");
+    ::chmod((bin / "exo-open").c_str(), 0755);
+    const std::string path = std::getenv("PATH");
+    ::setenv("PATH", bin.path().c_str(), 1);
+    EXPECT_TRUE(glade_util_url_show("http://a/"));
+    ::setenv("PATH", path.c_str(), 1);
 }
 
 } // namespace

@@ -30,31 +30,18 @@ struct expected_window {
 };
 std::vector<expected_window> expected_windows;
 
-gboolean on_map(GSignalInvocationHint *, guint, const GValue *arguments, gpointer) {
+gboolean after_event(GSignalInvocationHint *, guint, const GValue *arguments, gpointer) {
     GtkWidget *widget = GTK_WIDGET(g_value_get_object(arguments));
+    if (!GTK_IS_WINDOW(widget) || static_cast<GdkEvent *>(g_value_get_boxed(arguments + 1))->type != GDK_MAP)
+        return TRUE;
+    if (gtk_widget_get_mapped(widget))
+        check_window(widget);
     auto expected = std::ranges::find(expected_windows, gtk_widget_get_name(widget), &expected_window::name);
-    if (GTK_IS_WINDOW(widget) && expected != expected_windows.end()) {
+    if (expected != expected_windows.end()) {
         post_to_main_thread([window = ref(widget), act = std::move(expected->act)] { act(window.get()); });
         expected_windows.erase(expected);
     }
     return TRUE;
-}
-
-void collect_visible(GtkWidget *widget, gpointer all) {
-    if (!gtk_widget_get_visible(widget))
-        return;
-    static_cast<std::vector<GtkWidget *> *>(all)->push_back(widget);
-    if (GTK_IS_CONTAINER(widget))
-        gtk_container_forall(GTK_CONTAINER(widget), collect_visible, all);
-    if (GTK_IS_MENU_ITEM(widget))
-        if (GtkWidget *menu = gtk_menu_item_get_submenu(GTK_MENU_ITEM(widget)))
-            gtk_container_forall(GTK_CONTAINER(menu), collect_visible, all);
-}
-
-std::vector<GtkWidget *> visible_widgets(GtkWidget *root) {
-    std::vector<GtkWidget *> all;
-    collect_visible(root, &all);
-    return all;
 }
 
 GtkWidget *any_window(GType type) {
@@ -85,7 +72,8 @@ void start_gtk() {
     gtk_init(nullptr, nullptr);
     load_theme(KTL_ROOT_DIR "/share/themes/default/gtk-2.0/gtkrc");
     g_type_class_ref(GTK_TYPE_WINDOW);
-    g_signal_add_emission_hook(g_signal_lookup("map-event", GTK_TYPE_WIDGET), 0, on_map, nullptr, nullptr);
+    g_signal_add_emission_hook(g_signal_lookup("event-after", GTK_TYPE_WIDGET), 0, after_event, nullptr,
+                               nullptr);
 }
 
 gui_test::gui_test() {
@@ -121,6 +109,7 @@ GtkWidget *gui_test::show(GtkWidget *widget, int width, int height) {
     EXPECT_TRUE(
         wait_until([&] { return top_->allocation.width >= width && top_->allocation.height >= height; }));
     settle();
+    check_window(top_);
     return widget;
 }
 
@@ -172,7 +161,10 @@ void save_when_asked(const std::string &folder, const std::string &name) {
     ignore_leaks();
     when_shown("GtkFileChooserDialog", [=](GtkWidget *dialog) {
         GtkFileChooser *chooser = GTK_FILE_CHOOSER(dialog);
-        gtk_file_chooser_set_current_folder(chooser, folder.c_str());
+        auto go_there = [&] { return gtk_file_chooser_set_current_folder(chooser, folder.c_str()), true; };
+        go_there();
+        timer again; // on a busy machine it does not always get there
+        again.start(5000, go_there);
         EXPECT_TRUE(wait_until([&] { // it changes its folder in the background
             gtk_file_chooser_set_current_name(chooser, name.c_str());
             g_autofree char *file = gtk_file_chooser_get_filename(chooser);
@@ -226,6 +218,7 @@ void screenshot(GtkWidget *window, cstr file) {
 }
 
 void keep_screenshot(GtkWidget *window, cstr name) {
+    check_window(gtk_widget_get_toplevel(window));
     if (const char *folder = std::getenv("KTL_SCREENSHOTS"))
         screenshot(window, folder + ("/" + name.str()) + ".png");
 }

@@ -1,10 +1,11 @@
 // Tests of windows: a fixture with a screen and an environment, and the calls that work widgets as a user
-// does. GTK's warnings are fatal.
+// does. GTK's warnings are fatal, and every window that is shown has to pass window_check.h.
 #pragma once
 
 #include "base/core/cstr.h"
 #include "test-env/environment.h"
 #include "test-gui/screen.h"
+#include "test-gui/window_check.h"
 
 #include <functional>
 #include <gtest/gtest.h>

@@ -134,7 +134,7 @@ static void tvk_hotkey_init(TvkHotkey *self) {
 
     m.textView = ktl::monospace_view();
     gtk_widget_set_name(m.textView, "messages");
-    g_object_set(m.textView, "editable", FALSE, "cursor-visible", FALSE, nullptr);
+    g_object_set(m.textView, "editable", FALSE, "accepts-tab", FALSE, "cursor-visible", FALSE, nullptr);
     m.textBox = ktl::scrolled(m.textView);
     gtk_widget_set_size_request(m.textBox, -1, 140);
 

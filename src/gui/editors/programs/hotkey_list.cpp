@@ -323,11 +323,11 @@ void add_name_columns(GtkWidget *view, const char *title) {
 void add_columns(TvkHotkeyList *self) {
     auto &m = self->m;
     add_name_columns(m.page_view, lingo_get_string("signal-edit", "Page name"));
-    add_column(m.page_view, "Key focus", COL_PAGE_KEY_FOCUS);
-    add_column(m.page_view, "Link to key", COL_LINK);
+    add_column(m.page_view, lingo_get_string("signal-edit", "Key focus"), COL_PAGE_KEY_FOCUS);
+    add_column(m.page_view, lingo_get_string("signal-edit", "Link to key"), COL_LINK);
     add_column(m.key_view, lingo_get_string("signal-edit", "Hotkey"), COL_KEY_HOTKEY);
     add_name_columns(m.key_view, lingo_get_string("signal-edit", "Hotkey name"));
-    add_column(m.key_view, "Link to cmd", COL_LINK);
+    add_column(m.key_view, lingo_get_string("signal-edit", "Link to cmd"), COL_LINK);
     add_column(m.cmd_view, lingo_get_string("signal-edit", "App"), COL_APP);
     add_column(m.cmd_view, lingo_get_string("signal-edit", "Icon"), COL_ICON, false, shown_as::picture);
     add_column(m.cmd_view, lingo_get_string("signal-edit", "Function"), COL_FUNCTION);

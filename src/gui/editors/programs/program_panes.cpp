@@ -98,10 +98,11 @@ std::optional<std::string> program_panes::choose_program(cstr title) const {
     return std::nullopt;
 }
 
-void program_panes::tell_refused() const {
+void program_panes::tell_refused(cstr key_name) const {
     tvk_status_msg(
         window(), icon_get("dlg_error"),
-        lingo_get_string("hotkey", "ERROR: An \"until\" has no \"repeat\", or blocks lie too deep."));
+        lingo_get_string("hotkey", "ERROR: An \"until\" has no \"repeat\", or blocks lie too deep.")
+            + (key_name.empty() ? "" : '\n' + key_name.str()));
 }
 
 void program_panes::load_program() const {
@@ -109,6 +110,8 @@ void program_panes::load_program() const {
 }
 
 void program_panes::save_program() const {
+    if (!read_hotkey_program(program_text())) // its file could not be loaded again
+        return tell_refused();
     auto path = hotkey_get_write_file_name(window(), HOTKEY_FILE_SIGNAL,
                                            lingo_get_string("hotkey", "Save ktl hotkey file"));
     if (path && is_open() && write_hotkey_program(tvk_hotkey_list_get_hotkey(hotkey_list.get()), path) != 0)

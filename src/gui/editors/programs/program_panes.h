@@ -31,7 +31,7 @@ struct program_panes {
     void copy_program() const;
     // The text of a program file of the operator's choice, if it compiles.
     std::optional<std::string> choose_program(cstr title) const;
-    void tell_refused() const;
+    void tell_refused(cstr key_name = nullptr) const;
 
     // After a chooser or a box the dialog may be gone.
     bool is_open() const { return !dialog->m.destroyed; }

@@ -18,6 +18,7 @@ struct TvkSignalEdit {
         searched_table table;
         GtkWidget *save;
         std::optional<std::string> file;
+        bool changed;
     } m;
 };
 struct TvkSignalEditClass {
@@ -108,6 +109,7 @@ void signal_edit_load_list(TvkSignalEdit *self) {
     if (is_read)
         ktl_cfg_group_foreach(&cfg->item, nullptr,
                               [&](ktl_cfg_handle_t group) { append(m.table.store.get(), ++count, group); });
+    m.changed = false;
 }
 
 void store_row(GtkTreeModel *rows, GtkTreeIter row, ktl_cfg_handle_t root) {
@@ -143,12 +145,18 @@ void save_list(TvkSignalEdit *self) {
         tell_not_written(GTK_WIDGET(self), backup);
     else if (ktl::replace_cfg_file(cfg, file) != 0)
         tell_not_written(GTK_WIDGET(self), file);
+    else
+        m.changed = false;
+}
+
+bool may_discard(TvkSignalEdit *self) {
+    return !self->m.changed || confirm_discard(GTK_WIDGET(self));
 }
 
 void choose_list(TvkSignalEdit *self) {
     ktl::weak alive(GTK_WIDGET(self));
     auto file = choose_signal_file(alive.get(), self->m.file);
-    if (!file || !alive)
+    if (!file || !alive || !may_discard(self) || !alive)
         return;
     tvk_signal_edit_set_list(alive.get(), file, true);
     if (!gtk_widget_get_sensitive(self->m.save))
@@ -190,12 +198,15 @@ static void tvk_signal_edit_init(TvkSignalEdit *self) {
     auto &m = self->m;
     constexpr GType number = G_TYPE_INT, bits = G_TYPE_UINT, text = G_TYPE_STRING, on = G_TYPE_BOOLEAN;
     m.table.create(
-        self, "Search", {number, text, number, text, text, number, number, number, number, bits, number,
-                         number, bits, on,     on,   text, text,   text,   text,   number, text},
+        self, lingo_get_string("common", "Search"),
+        {number, text, number, text, text, number, number, number, number, bits, number,
+         number, bits, on,     on,   text, text,   text,   text,   number, text},
         [&m](GtkTreeIter row) { return m.table.matches(text_at(m.table.store.get(), row, COL_SIGNAL)); });
     gtk_tree_sortable_set_sort_column_id(GTK_TREE_SORTABLE(m.table.store.get()), COL_SIGNAL,
                                          GTK_SORT_ASCENDING);
     add_columns(self);
+    ktl::connect(m.table.store.get(), "row-changed", self, [&m] { m.changed = true; });
+    ask_before_closing(GTK_WIDGET(self), [self] { return may_discard(self); });
 
     GtkWidget *load =
         button(self, lingo_get_string("signal-edit", "_Load list"),

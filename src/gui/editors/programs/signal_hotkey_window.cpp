@@ -22,6 +22,7 @@ struct TvkSignalHotkey {
         program_panes panes;
         std::optional<std::string> file_hotkey;             // that the operator loaded or saved
         std::vector<ktl::hotkey_source_page> sidebar_pages; // as last read or exported
+        std::vector<ktl::hotkey_source_page> kept_pages;    // as last read from or written to any file
         GtkWidget *button_all;
         bool display_all;
     } m;
@@ -45,13 +46,32 @@ ktl::hotkey_source edited(TvkSignalHotkey *self) {
     return tvk_hotkey_list_get_source(self->m.panes.hotkey_list.get());
 }
 
+// False when the operator wants to keep edits that are in no file, or the window has gone meanwhile.
+bool may_discard(TvkSignalHotkey *self) {
+    const auto pages = edited(self).pages;
+    self->parent.m.changed = !pages.empty() && pages != self->m.kept_pages;
+    const bool agreed = tvk_dialog_check_discard(&self->parent);
+    self->parent.m.changed = false;
+    return agreed && self->m.panes.is_open();
+}
+
+void close_checked(TvkSignalHotkey *self, int response) {
+    const ktl::ref keep(self);
+    if (!may_discard(self))
+        return;
+    if (self->parent.m.loop.is_running())
+        tvk_dialog_quit(&self->parent, response);
+    else
+        gtk_widget_destroy(GTK_WIDGET(self));
+}
+
 void follow_sidebar(TvkSignalHotkey *self) {
     auto &m = self->m;
     if (m.file_hotkey || edited(self).pages != m.sidebar_pages)
         return;
     if (auto source = ktl::read_hotkey_source(sidebar_source()); source && source->pages != m.sidebar_pages) {
         tvk_hotkey_list_set_source(m.panes.hotkey_list.get(), *source);
-        m.sidebar_pages = source->pages;
+        m.kept_pages = m.sidebar_pages = source->pages;
     }
 }
 
@@ -64,7 +84,10 @@ void load(TvkSignalHotkey *self) {
     auto source = ktl::read_hotkey_source(file);
     if (!source)
         return tell_not_read(panes.window(), file);
+    if (!may_discard(self))
+        return;
     tvk_hotkey_list_set_source(panes.hotkey_list.get(), *source);
+    self->m.kept_pages = edited(self).pages;
     self->m.file_hotkey = file;
 }
 
@@ -78,6 +101,7 @@ void save(TvkSignalHotkey *self, std::optional<std::string> file) {
         return;
     if (ktl::write_hotkey_source(edited(self), file) != 0)
         return tell_not_written(panes.window(), file);
+    self->m.kept_pages = edited(self).pages;
     self->m.file_hotkey = file;
 }
 
@@ -103,13 +127,19 @@ bool export_list(TvkSignalHotkey *self, int (*generate)(cstr, cstr), const char 
         tell_not_written(GTK_WIDGET(self), file);
         return false;
     };
+    const ktl::hotkey_source source = edited(self);
+    for (const ktl::hotkey_source_page &page : source.pages)
+        for (const ktl::hotkey_source_key &key : page.keys)
+            if (!ktl::read_hotkey_program(ktl::hotkey_program_text(key.steps))) { // it would do nothing
+                self->m.panes.tell_refused(page.text + ": " + key.text);
+                return false;
+            }
     if (!make_view_own())
         return failed(KTL_ENV->path_view_custom);
-    ktl::hotkey_source source = edited(self);
     std::string list_file = sidebar_source(), output = script ? in_view("scripte", script) : "./test";
     if (cre_dir(nullptr, tvk_split_path(list_file)) != 0 || ktl::write_hotkey_source(source, list_file) != 0)
         return failed(list_file);
-    self->m.sidebar_pages = source.pages;
+    self->m.kept_pages = self->m.sidebar_pages = source.pages;
     if (cre_dir(nullptr, tvk_split_path(output)) != 0 || generate(list_file, output) != 0)
         return failed(output);
     return true;
@@ -130,7 +160,9 @@ void toggle_display_all(TvkSignalHotkey *self) {
     auto &m = self->m;
     m.display_all = !m.display_all;
     tvk_signal_list_set_policy(m.panes.signal_list, m.display_all ? ~mask_t() : SIGNAL_FLAG_RECORD);
-    gtk_button_set_label(GTK_BUTTON(m.button_all), m.display_all ? "Display User" : "Display all");
+    gtk_button_set_label(GTK_BUTTON(m.button_all), m.display_all
+                                                       ? lingo_get_string("hotkey-editor", "Display User")
+                                                       : lingo_get_string("hotkey-editor", "Display all"));
 }
 
 void add_file_buttons(TvkSignalHotkey *self) {
@@ -138,12 +170,8 @@ void add_file_buttons(TvkSignalHotkey *self) {
     auto add = [&](const char *label, const char *tooltip, std::function<void()> clicked) {
         panes.add_button(self->parent.m.button_area, label, tooltip, std::move(clicked));
     };
-    add(lingo_get_string("common", "_Close"), lingo_get_string("common", "Close"), [dialog = panes.dialog] {
-        if (dialog->m.loop.is_running())
-            tvk_dialog_quit(dialog, TVK_DIALOG_OK);
-        else
-            gtk_widget_destroy(GTK_WIDGET(dialog));
-    });
+    add(lingo_get_string("common", "_Close"), lingo_get_string("common", "Close"),
+        [self] { close_checked(self, TVK_DIALOG_OK); });
     add(lingo_get_string("common", "_Load"), lingo_get_string("common", "Load"), [self] { load(self); });
     add(lingo_get_string("common", "_Save"), lingo_get_string("common", "Save"),
         [self] { save(self, self->m.file_hotkey); });
@@ -167,19 +195,25 @@ void add_file_buttons(TvkSignalHotkey *self) {
 void add_tool_buttons(TvkSignalHotkey *self) {
     program_panes &panes = self->m.panes;
     GtkWidget *row = self->parent.m.button_area2;
-    panes.add_button(row, "Copy to clipboard", nullptr, [&panes] { panes.copy_program(); });
-    panes.add_button(row, "Execute hotkey file", nullptr, [&panes] {
+    panes.add_button(row, lingo_get_string("hotkey", "Copy to clipboard"), nullptr,
+                     [&panes] { panes.copy_program(); });
+    panes.add_button(row, lingo_get_string("hotkey-editor", "Execute hotkey file"), nullptr, [&panes] {
         if (auto text = panes.choose_program(lingo_get_string("hotkey", "Execute ktl hotkey file")))
             signal_hotkey_execute_str(text);
     });
-    panes.add_button(row, "Load list", nullptr, [&panes] { choose_signals(panes); });
-    self->m.button_all = panes.add_button(row, "Display all", nullptr, [self] { toggle_display_all(self); });
+    panes.add_button(row, lingo_get_string("hotkey-editor", "Load list"), nullptr,
+                     [&panes] { choose_signals(panes); });
+    self->m.button_all = panes.add_button(row, lingo_get_string("hotkey-editor", "Display all"), nullptr,
+                                          [self] { toggle_display_all(self); });
 }
 
 } // namespace
 
 static void tvk_signal_hotkey_class_init(TvkSignalHotkeyClass *klass) {
     ktl::class_state<TvkSignalHotkey>(klass);
+    klass->parent.close = [](TvkDialog *dialog) {
+        close_checked(reinterpret_cast<TvkSignalHotkey *>(dialog), TVK_DIALOG_CANCEL);
+    };
 }
 
 static void tvk_signal_hotkey_init(TvkSignalHotkey *self) {
@@ -187,6 +221,9 @@ static void tvk_signal_hotkey_init(TvkSignalHotkey *self) {
     self->m.panes.create(&self->parent, 1280);
     add_file_buttons(self);
     add_tool_buttons(self);
+    ktl::connect(self, "event", self, [self](GdkEvent *event) { // before a dialog's own "delete-event"
+        return event->type == GDK_DELETE && !may_discard(self);
+    });
     ktl::connect(self, "show", self, [self] { follow_sidebar(self); });
     ktl_script_signal_add(self, "signal-ktl-load-user-view", [self] { follow_sidebar(self); });
 }

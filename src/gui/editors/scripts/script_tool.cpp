@@ -2,6 +2,7 @@
 #include "base/core/log.h"
 #include "base/core/numbers.h"
 #include "base/files/atomic_file.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_read_env.h"
 #include "gui/editors/entries.h"
@@ -15,8 +16,6 @@
 #include "gui/toolkit/tvk_top.h"
 #include "gui/toolkit/widget.h"
 #include "skv-client/session/skv.h"
-
-#include <filesystem>
 
 namespace {
 
@@ -133,9 +132,7 @@ std::optional<int> read_words(int argc, char **argv, settings &run) {
 }
 
 int write_distribution(const settings &run) {
-    if (std::error_code error;
-        run.dist_file == run.script
-        || (run.dist_file && std::filesystem::equivalent(*run.script, *run.dist_file, error))) {
+    if (run.dist_file == run.script || (run.dist_file && tvk_same_file(*run.script, *run.dist_file))) {
         std::puts("ERROR: dist file overwrites script file ");
         return 1;
     }

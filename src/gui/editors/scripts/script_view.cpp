@@ -238,16 +238,15 @@ void run_script(TvkScriptView *self) {
         show_ready(self);
 }
 
+bool may_discard(TvkScriptView *self) {
+    return !self->m.changed || confirm_discard(GTK_WIDGET(self));
+}
+
 void choose_script(TvkScriptView *self) {
     ktl::weak view(GTK_WIDGET(self));
     auto file = file_sel_read(view.get(), lingo_get_string("script-view", "Load script"),
                               tvk_split_path(self->m.script_file), nullptr);
-    if (file && view && self->m.changed
-        && tvk_status_yes_no(view.get(), icon_get("dlg_warning"),
-                             lingo_get_string("common", "Discard changes Y/N ?"))
-               != TVK_ANSWER_YES)
-        return;
-    if (file && view)
+    if (file && view && may_discard(self) && view)
         tvk_script_view_set_file(view.get(), file);
 }
 
@@ -290,8 +289,9 @@ GtkWidget *element_column(TvkScriptView *self) {
     gtk_tree_view_enable_model_drag_source(GTK_TREE_VIEW(m.list_view), GDK_BUTTON1_MASK, &element_target, 1,
                                            GDK_ACTION_COPY);
     m.help = gtk_text_view_new();
-    g_object_set(m.help, "name", "help", "editable", FALSE, "cursor-visible", FALSE, "wrap-mode",
-                 GTK_WRAP_WORD, "left-margin", 6, "right-margin", 6, "pixels-above-lines", 4, nullptr);
+    g_object_set(m.help, "name", "help", "editable", FALSE, "accepts-tab", FALSE, "cursor-visible", FALSE,
+                 "wrap-mode", GTK_WRAP_WORD, "left-margin", 6, "right-margin", 6, "pixels-above-lines", 4,
+                 nullptr);
     GtkWidget *help = ktl::scrolled(m.help);
     gtk_widget_set_size_request(help, 240, 140);
     return ktl::column({help, ktl::grow(ktl::scrolled(m.list_view))});
@@ -334,6 +334,7 @@ static void tvk_script_view_init(TvkScriptView *self) {
     ktl::pack(GTK_WIDGET(self), {ktl::grow(ktl::row({ktl::grow(item_panes(self)), element_column(self)}, 12)),
                                  m.status_line, button_row(self)});
     show_ready(self);
+    ask_before_closing(GTK_WIDGET(self), [self] { return may_discard(self); });
     ktl::connect(self, "destroy", self, [&m] {
         ktl_env_cfg_set_int(nullptr, paned_setting, gtk_paned_get_position(GTK_PANED(m.paned)));
     });

@@ -127,9 +127,9 @@ static void tvk_date_edit_init(TvkDateEdit *self) {
         if (std::string name = tvk_index_trim_var(gtk_entry_get_text(variable), 1024); !name.empty())
             gtk_entry_set_text(variable, ktl::valid_utf8(name).c_str());
     });
-    tvk_dialog_add_button(self, nullptr, lingo_get_string("common", "_Save"),
-                          lingo_get_string("common", "Save"),
-                          [self] { tvk_dialog_set_changed(self, false); });
+    tvk_dialog_add_default_button(self, lingo_get_string("common", "_Save"),
+                                  lingo_get_string("common", "Save"),
+                                  [self] { tvk_dialog_set_changed(self, false); });
     tvk_dialog_add_button(self, nullptr, lingo_get_string("common", "_Close"),
                           lingo_get_string("common", "Close this window"),
                           [self] { tvk_dialog_cancel(self); });
@@ -151,9 +151,9 @@ static void tvk_external_edit_init(TvkExternalEdit *self) {
     tvk_dialog_add_entry(self, nullptr, lingo_get_string("external-edit", "Variable prefix"));
     tvk_dialog_add_entry(self, nullptr, lingo_get_string("external-edit", "Image file name"));
     ktl::pack(area, {gtk_hseparator_new(), tvk_status_line_new()});
-    tvk_dialog_add_button(self, nullptr, lingo_get_string("external-edit", "_Ok"),
-                          lingo_get_string("external-edit", "Ok"),
-                          [self] { tvk_dialog_quit(self, TVK_DIALOG_OK); });
+    tvk_dialog_add_default_button(self, lingo_get_string("external-edit", "_Ok"),
+                                  lingo_get_string("external-edit", "Ok"),
+                                  [self] { tvk_dialog_quit(self, TVK_DIALOG_OK); });
     tvk_dialog_add_button(self, nullptr, lingo_get_string("external-edit", "_Cancel"),
                           lingo_get_string("external-edit", "Close this window"),
                           [self] { tvk_dialog_quit(self, TVK_DIALOG_CANCEL); });

@@ -23,6 +23,8 @@ struct TvkFunction {
         std::string dir;         // of the definition that was read
         bool unreadable = false; // its file; the rows must not take its place
         bool changed = false;
+        job_functions_t before_drag;
+        ktl::timer order_check;
     } m;
 };
 using TvkFunctionClass = GtkVBoxClass;
@@ -88,6 +90,21 @@ bool change(TvkFunction *self, GtkWidget *parent, std::optional<row_t> &at,
     return true;
 }
 
+// Code can call only the functions above it, so a drag that breaks the job's script is taken back.
+void check_order(TvkFunction *self) {
+    auto &m = self->m;
+    const ktl::ref keep(self);
+    const std::string objections =
+        job_definition_check_change(m.dir, &job_definition_t::functions, m.before_drag, m.rows.all());
+    if (!objections.empty()) {
+        m.rows.clear();
+        for (const function_t &function : m.before_drag)
+            m.rows.insert(function);
+    }
+    if (ktl::script_takes_change(GTK_WIDGET(self), objections))
+        mark_changed(self);
+}
+
 void run_editor(TvkFunction *self, std::optional<row_t> at, std::optional<function_t> start) {
     auto save = [&](GtkWidget *dialog, const function_t &function) {
         return change(self, dialog, at, function);
@@ -148,7 +165,14 @@ void import_file(TvkFunction *self) {
 
 GtkWidget *function_list(TvkFunction *self) {
     auto &rows = self->m.rows;
-    GtkWidget *list = rows.create(self, COLUMNS, cells_of, [self] { mark_changed(self); });
+    GtkWidget *list = rows.create(self, COLUMNS, cells_of, [self] {
+        self->m.order_check.start(0, [self] { // once GTK has done with the rows
+            check_order(self);
+            return false;
+        });
+    });
+    ktl::connect(rows.tree, "drag-begin", self, [self] { self->m.before_drag = self->m.rows.all(); });
+    ktl::connect(self, "destroy", self, [self] { self->m.order_check.stop(); });
     rows.view.add_text_column(lingo_get_string("function", "Function name"), COL_FUNCTION, false);
     rows.view.add_text_column(lingo_get_string("function", "Prompt"), COL_PROMPT, false);
     rows.view.add_text_column(lingo_get_string("function", "Data type"), COL_DATA_TYP, false);

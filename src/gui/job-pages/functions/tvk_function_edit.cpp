@@ -63,14 +63,22 @@ index_name_check_t typed_name(TvkFunctionEdit *self) {
     return check.name == m.own_name ? index_name_check_t{check.name} : check;
 }
 
+std::string text_error(TvkFunctionEdit *self, const std::string &body) {
+    auto &m = self->m;
+    index_split_t split = tvk_index_string_split(m.index_list.get(), body, job_function_body_wise(m.wise), 0);
+    for (index_list_entry_t &part : split.parts)
+        if (!part.id.empty() && part.id == m.own_name) // a text has no conditions, so it would never end
+            part.error = INDEX_ERR_UNKNOWN_VAR;
+    return index_select_first_error(split);
+}
+
 void check(TvkFunctionEdit *self) {
     auto &m = self->m;
     const index_name_check_t name = typed_name(self);
     const std::string body = text_of(m.entry_body);
     std::string error = name.text();
     if (error.empty() && is_text(self))
-        error = index_select_first_error(
-            tvk_index_string_split(m.index_list.get(), body, job_function_body_wise(m.wise), 0));
+        error = text_error(self, body);
     tvk_status_line_set_text(TVK_STATUS_LINE(m.status_line),
                              error.empty() ? STATUS_LINE_NONE : STATUS_LINE_ERROR, error);
     gtk_widget_set_sensitive(m.save_button, error.empty() && !name.name.empty() && !body.empty());
@@ -230,9 +238,9 @@ void build(TvkFunctionEdit *self, const index_list_entry_t &function) {
                              ktl::grow(chooser)})),
          m.status_line});
 
-    m.save_button =
-        tvk_dialog_add_button(dialog, nullptr, lingo_get_string("function-edit", "_Save"),
-                              lingo_get_string("function-edit", "Save the function"), [self] { save(self); });
+    m.save_button = tvk_dialog_add_default_button(dialog, lingo_get_string("function-edit", "_Save"),
+                                                  lingo_get_string("function-edit", "Save the function"),
+                                                  [self] { save(self); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("function-edit", "_Close"),
                           lingo_get_string("function-edit", "Close this windows"),
                           [dialog] { tvk_dialog_cancel(dialog); });

@@ -62,7 +62,7 @@ void switched(TvkImageFiles *self, format_row_t &row) {
     if (needs && gtk_toggle_button_get_active(check.get())
         && check_tesseract(GTK_WIDGET(self), needs & IMAGE_FORMAT_NEEDS_PDF_JOIN) && check)
         gtk_toggle_button_set_active(check.get(), FALSE);
-    else if (check && row.edited) // only a format that is on needs a name
+    else if (check && (row.edited || row.name.get().empty())) // only a format that is on needs a name
         row_edited(self, row);
 }
 

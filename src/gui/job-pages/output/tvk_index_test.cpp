@@ -36,7 +36,8 @@ GtkWidget *add_result(GtkWidget *area, cstr name) {
 
 GtkWidget *add_page(GtkWidget *notebook, const char *name, cstr title) {
     GtkWidget *view = ktl::monospace_view();
-    g_object_set(view, "name", name, "editable", FALSE, "cursor-visible", FALSE, nullptr);
+    g_object_set(view, "name", name, "editable", FALSE, "accepts-tab", FALSE, "cursor-visible", FALSE,
+                 nullptr);
     gtk_notebook_append_page(GTK_NOTEBOOK(notebook), ktl::padded(ktl::scrolled(view), 4, 4),
                              gtk_label_new(title.c_str()));
     return view;

@@ -1,6 +1,7 @@
 #include "gui/job-pages/strings/tvk_index_list.h"
 
 #include "gui/dialog/dialog_rows.h"
+#include "gui/dialog/tree_view.h"
 #include "gui/job-pages/page_parts.h"
 #include "gui/job-pages/variables/index_form.h"
 #include "gui/toolkit/file_sel.h"
@@ -67,13 +68,14 @@ constexpr lingo_text literal_labels[] = {lingo_text("index-list", "Chars"),
 
 constexpr struct {
     unsigned bit;
-    const char *label, *signal;
-} actions[] = {{INDEX_LIST_PREPEND, "Prepend", "index-list-prepend"},
-               {INDEX_LIST_INSERT, "Insert", "index-list-insert"},
-               {INDEX_LIST_APPEND, "Append", "index-list-append"},
-               {INDEX_LIST_REPLACE, "Replace", "index-list-replace"},
-               {INDEX_LIST_SELECT, "Select", "index-list-select"},
-               {INDEX_LIST_CANCEL, "Cancel", "index-list-cancel"}};
+    lingo_text label;
+    const char *signal;
+} actions[] = {{INDEX_LIST_PREPEND, lingo_text("index-select", "Prepend"), "index-list-prepend"},
+               {INDEX_LIST_INSERT, lingo_text("index-select", "Insert"), "index-list-insert"},
+               {INDEX_LIST_APPEND, lingo_text("index-select", "Append"), "index-list-append"},
+               {INDEX_LIST_REPLACE, lingo_text("index-select", "Replace"), "index-list-replace"},
+               {INDEX_LIST_SELECT, lingo_text("common", "Select"), "index-list-select"},
+               {INDEX_LIST_CANCEL, lingo_text("common", "Cancel"), "index-list-cancel"}};
 
 GtkTreeModel *model_of(TvkIndexList *self) {
     return GTK_TREE_MODEL(self->m.store.get());
@@ -129,13 +131,13 @@ void add_columns(TvkIndexList *self) {
 }
 
 void add_menu(TvkIndexList *self) {
-    std::vector<ktl::list_view::menu_item> items;
+    std::vector<ktl::menu_entry> items;
     for (const auto &action : actions)
         if (self->m.policy & action.bit)
-            items.push_back({action.label, GTK_WIDGET(self->m.view),
-                             [self, &action] { g_signal_emit_by_name(self, action.signal, self); }});
+            items.push_back(
+                {action.label.str(), [self, &action] { g_signal_emit_by_name(self, action.signal, self); }});
     if (!items.empty())
-        ktl::set_context_menu(self->m.view, self, std::move(items));
+        ktl::set_context_menu(GTK_WIDGET(self->m.view), self, [items] { return items; });
 }
 
 GtkWidget *literal_row(TvkIndexList *self) {

@@ -271,8 +271,8 @@ void build(TvkIndexEdit *self) {
     m.status_line = tvk_status_line_new();
     ktl::pack(area, {m.status_line});
 
-    m.button_ok = tvk_dialog_add_button(dialog, nullptr, lingo_get_string("index-edit", "_Ok"),
-                                        lingo_get_string("index-edit", "Ok"), [self] { ok(self); });
+    m.button_ok = tvk_dialog_add_default_button(dialog, lingo_get_string("index-edit", "_Ok"),
+                                                lingo_get_string("index-edit", "Ok"), [self] { ok(self); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("index-edit", "_Cancel"),
                           lingo_get_string("index-edit", "Close this window"), [dialog] {
                               LogPrint(1, "tvk_index_edit_cancel: exit = JOB_BROWSER_EXIT_CANCEL\n");

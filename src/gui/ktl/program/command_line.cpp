@@ -106,6 +106,14 @@ private:
         };
     }
 
+    void move_settings(const std::string &folder) {
+        if (!choices_.usual_cfg_path) {
+            ktl_read_markers(); // or the account's own folder would pass for that of the installation
+            choices_.usual_cfg_path = ktl_get_cfg_path();
+        }
+        ktl_set_cfg_path(folder);
+    }
+
     void scale_dialogs() {
         auto &g = global_prop;
         if (argv_get_double(words_, g.dialog_scale) != ARGV_OK)
@@ -143,7 +151,7 @@ private:
 
             {{"-home", "-skarvel"}, with_argument(ktl_set_home)},
             {{"-root", "-program-files"}, with_argument(ktl_set_exe_path)},
-            {{"-cfg", "-program-data"}, with_argument(ktl_set_cfg_path)},
+            {{"-cfg", "-program-data"}, with_argument([this](const std::string &folder) { move_settings(folder); })},
             {{"-old-user-cfg"}, set(g.old_user_cfg)},
             {{"-job"}, store(choices_.job)},
             {{"-server"}, set(StartRemoteCtrlServer)},

@@ -11,6 +11,7 @@ namespace ktl {
 // What counts for the start only; all other words set switches of global_prop.
 struct start_choices {
     std::optional<std::string> job, test_script, signal_file;
+    std::optional<std::string> usual_cfg_path; // when the settings were sent elsewhere
     std::string theme;
     bool log_stdout = false, maker_mode = false, random_test = false;
 };

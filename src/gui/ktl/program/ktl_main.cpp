@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "common/global_prop.h"
+#include "common/ktl_home.h"
 #include "common/ktl_read_env.h"
 #include "finalize/ticket.h"
 #include "gui/ktl/commands.h"
@@ -85,6 +86,20 @@ void read_view_configuration() {
     global_prop.sidebar_in_ktl = ktl_cfg_id_get_int(&cfg->item, "Ktl.SidebarInKtl", 1);
 }
 
+// Other settings are no way past the login: while the usual ones ask for it, their users and rights hold.
+void keep_usual_users(const std::string &usual_cfg_path) {
+    std::string users = gen_path({usual_cfg_path, KTL_SHARED_CFG_FOLDER, "user-list"}),
+                rights = gen_path({usual_cfg_path, KTL_SHARED_CFG_FOLDER, "modes-list"});
+    const auto exchange_lists = [&] {
+        users.swap(KTL_ENV->file_dst_user_list);
+        rights.swap(KTL_ENV->file_dst_modes_list);
+        modes_reinit();
+    };
+    exchange_lists();
+    if (!modes_check_enabled())
+        exchange_lists();
+}
+
 void settle_switches() {
     auto &g = global_prop;
     read_view_configuration();
@@ -99,8 +114,12 @@ void settle_switches() {
              g.gtk_user_script);
     if (g.edip_user_script) // the panel's buttons need something to reach
         ktl_remote_ctrl_server_init(KTL_REMOTE_PORT);
-    if (modes_check_enabled())
+    if (modes_check_enabled()) {
         g.tvk_mode &= ~(maker_skips_rights | maker_skips_login);
+        // The account's options file may have made it supervisor, and closing the login would do.
+        modes_set_mode(0);
+        modes_set_user("None");
+    }
 }
 
 // They come from any thread, and none of them waits for the operator but the main one.
@@ -139,11 +158,6 @@ TvkKtl *open_window(const ktl::start_choices &choices) {
         return true;
     });
     ktl::connect(ktl, "destroy", nullptr, [] { ktl::end_main_loops(); });
-    add_command(ktl, "signal-ktl-import-previous-templates", [ktl] {
-        if (!copy_previous_templates(false))
-            show_error(ktl, lingo_get_string("job", "ERROR: copy job template"));
-        ktl_script_signal_send("signal-script-templ-list-changed");
-    });
     gtk_widget_show_all(window);
     gtk_window_set_focus(GTK_WINDOW(window), nullptr); // or the space bar would press some button
     tvk_ktl_close_job(ktl);
@@ -174,6 +188,8 @@ void ktl_main(const ktl::start_choices &choices, const std::function<void()> &ma
     const bool is_unattended = choices.signal_file && global_prop.no_ask;
     if (!choices.maker_mode && !is_unattended)
         tvk_beta_version();
+    if (choices.usual_cfg_path)
+        keep_usual_users(*choices.usual_cfg_path);
     settle_switches();
     copy_previous_templates(true);
 

@@ -13,17 +13,30 @@ namespace {
 
 constexpr const char *done_symbol = "COPY_JOB_TEMPLATES2";
 
-bool exists(cstr folder) {
-    return tvk_access(folder, F_OK) == 0;
-}
-
 bool do_copy_previous_templates(const std::string &src, const std::string &dst) {
     LogPrint(1, "main copy_templates copy: >%s<>%s<\n", src.c_str(), dst.c_str());
     return cre_dir(nullptr, dst) == 0
-           && (!exists(src) || src == dst || copy_dir(src, dst, COPY_KEEP_EXISTING) == 0);
+           && (!tvk_exists(src) || src == dst || copy_dir(src, dst, COPY_KEEP_EXISTING) == 0);
+}
+
+struct installation {
+    std::string templates, formats, settings;
+    bool is_there() const { return tvk_exists(templates); }
+};
+
+// The newest first.
+std::vector<installation> older_installations() {
+    const ktl_env_t &env = *KTL_ENV;
+    return {{env.path_560_job_templates, env.path_560_image_formats, env.path_560_settings_files},
+            {env.path_510_job_templates, env.path_510_image_formats, env.path_510_settings_files},
+            {env.path_500_job_templates, env.path_500_image_formats, env.path_500_settings_files}};
 }
 
 } // namespace
+
+bool has_previous_templates() {
+    return std::ranges::any_of(older_installations(), &installation::is_there);
+}
 
 bool copy_previous_templates(bool once) {
     LogPrint(1, "main _cmp_dir:  copy_templates entry ask = %d\n", once);
@@ -32,14 +45,10 @@ bool copy_previous_templates(bool once) {
         return true;
     }
     const ktl_env_t &env = *KTL_ENV;
-    const struct {
-        const std::string &templates, &formats, &settings;
-    } older[] = {{env.path_560_job_templates, env.path_560_image_formats, env.path_560_settings_files},
-                 {env.path_510_job_templates, env.path_510_image_formats, env.path_510_settings_files},
-                 {env.path_500_job_templates, env.path_500_image_formats, env.path_500_settings_files}};
-    const auto *found = std::ranges::find_if(older, [](const auto &old) { return exists(old.templates); });
+    const auto older = older_installations();
+    const auto found = std::ranges::find_if(older, &installation::is_there);
     bool copied = true;
-    if (found != std::end(older)) {
+    if (found != older.end()) {
         copied &= do_copy_previous_templates(found->templates, env.path_job_templates);
         copied &= do_copy_previous_templates(found->formats, env.path_image_formats);
         copied &= do_copy_previous_templates(found->settings, env.path_settings_files);
@@ -47,6 +56,6 @@ bool copy_previous_templates(bool once) {
             && (ktl_env_set(nullptr, SYM_STRING, done_symbol, "NO") != 0 || ktl_write_env(nullptr) != 0))
             LogPrint(1, "main _cmp_dir:  ERROR write %s\n", done_symbol);
     }
-    LogPrint(1, "main _cmp_dir:  copy_templates exit(%d)\n", int(found - older) + 1);
+    LogPrint(1, "main _cmp_dir:  copy_templates exit(%d)\n", int(found - older.begin()) + 1);
     return copied;
 }
