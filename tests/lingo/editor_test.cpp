@@ -143,6 +143,15 @@ TEST_F(LingoEditor, TwoLanguagesAreEditedAtMost) {
     EXPECT_EQ(german(saved_items()[0]), "Öffnen");
 }
 
+TEST_F(LingoEditor, EscapeClosesTheSettings) {
+    start(2);
+    when_shown("TvkEdit", [](GtkWidget *dialog) {
+        xdotool(pointer_to(dialog, 5, 5));
+        xdotool({"key", "Escape"});
+    });
+    click(window, "Settings"); // returns when they are closed
+}
+
 TEST_F(LingoEditor, ExportsImportsAndSplitsByLanguage) {
     start(1);
     const std::string out = dir / "out";

@@ -16,12 +16,12 @@ GtkFileChooser *new_chooser(GtkFileChooserAction action, cstr title, cstr folder
         gtk_file_chooser_dialog_new(title.c_str(), nullptr, action, GTK_STOCK_CANCEL, GTK_RESPONSE_CANCEL,
                                     accept, GTK_RESPONSE_ACCEPT, nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
-    // Left to itself it begins in "Recently Used", where nothing can be saved.
-    if (action == GTK_FILE_CHOOSER_ACTION_SAVE
-        && !g_file_test(tvk_path_to_unix(folder).c_str(), G_FILE_TEST_IS_DIR))
-        folder = g_get_home_dir();
-    if (!folder.empty())
-        gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog), tvk_path_to_unix(folder).c_str());
+    // Left to itself it begins in "Recently Used", where nothing can be saved and a typed path loses its
+    // head.
+    const std::string start = tvk_path_to_unix(folder);
+    gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog),
+                                        g_file_test(start.c_str(), G_FILE_TEST_IS_DIR) ? start.c_str()
+                                                                                       : g_get_home_dir());
     return GTK_FILE_CHOOSER(dialog);
 }
 

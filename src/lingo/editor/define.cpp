@@ -7,6 +7,8 @@
 #include "gui/toolkit/tvk_popup.h"
 #include "gui/toolkit/widget.h"
 
+#include <gdk/gdkkeysyms.h>
+
 namespace {
 
 class define_dialog {
@@ -34,6 +36,12 @@ public:
         gtk_window_set_title(GTK_WINDOW(window), lingo_get_string("toolbar", "Settings"));
         gtk_window_set_resizable(GTK_WINDOW(window), FALSE);
         gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER);
+        ktl::connect(window, "key-press-event", window, [this](GdkEventKey *press) {
+            if (press->keyval != GDK_KEY_Escape)
+                return false;
+            loop_.quit(0);
+            return true;
+        });
         ktl::connect(window, "configure-event", window, [this](GdkEvent *) {
             int x = 0, y = 0;
             gtk_window_get_position(GTK_WINDOW(window_.get()), &x, &y);

@@ -1,3 +1,4 @@
+#include "gui/dialog/tvk_dialog.h"
 #include "gui/job-pages/strings/tvk_index_select.h"
 #include "page_test.h"
 
@@ -52,6 +53,18 @@ TEST_F(StringEditor, AStringIsPutTogetherFromParts) {
         click(editor, "Select");
     };
     EXPECT_EQ(edited("old", INDEX_FOR_IMAGE_NAME, compose), "%04d(page_number)/5%%%s(title)");
+}
+
+TEST_F(StringEditor, ReturnInTheStringSelectsItUnlessItIsFaulty) {
+    auto after_return = [this](const char *text) {
+        return edited("old", INDEX_FOR_IMAGE_NAME, [text](GtkWidget *editor) {
+            type(editor, "index-string", text);
+            gtk_widget_activate(find(editor, "index-string"));
+            tvk_dialog_quit(TVK_DIALOG(editor), TVK_DIALOG_CANCEL); // the first response counts
+        });
+    };
+    EXPECT_EQ(after_return("%s(title)"), "%s(title)");
+    EXPECT_EQ(after_return("%s(no_such_variable)"), "old");
 }
 
 TEST_F(StringEditor, ThePointerAppendsByDoubleClickAndPrependsFromTheMenu) {

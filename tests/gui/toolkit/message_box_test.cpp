@@ -144,7 +144,12 @@ TEST_F(MessageBox, EveryModalWindowEndsWithItsParentItselfAndTheProgram) {
             ktl::weak<> box;
             when_shown(call.window, [&](GtkWidget *shown) {
                 box = shown;
-                way == 2 ? ktl::end_main_loops() : gtk_widget_destroy(way ? shown : parent);
+                if (way == 2)
+                    ktl::end_main_loops();
+                else if (way == 1 && GTK_IS_FILE_CHOOSER(shown))
+                    close_window(shown); // GTK's chooser does not survive a sudden end
+                else
+                    gtk_widget_destroy(way ? shown : parent);
             });
             EXPECT_TRUE(call.run(button));
             EXPECT_FALSE(box && gtk_widget_get_visible(box.get()));

@@ -111,10 +111,13 @@ bool lacks_tooltip(GtkWidget *widget) {
     return true;
 }
 
+// A text view that cannot have the focus claims it all the same, and so it stays on the widget before.
 bool traps_tab(GtkWidget *widget) {
-    return GTK_IS_TEXT_VIEW(widget) && gtk_widget_get_can_focus(widget)
-           && !gtk_text_view_get_editable(GTK_TEXT_VIEW(widget))
-           && gtk_text_view_get_accepts_tab(GTK_TEXT_VIEW(widget));
+    if (!GTK_IS_TEXT_VIEW(widget))
+        return false;
+    GtkTextView *view = GTK_TEXT_VIEW(widget);
+    return !gtk_widget_get_can_focus(widget)
+           || (!gtk_text_view_get_editable(view) && gtk_text_view_get_accepts_tab(view));
 }
 
 // Not when they are in different menus, or on different pages of a notebook.

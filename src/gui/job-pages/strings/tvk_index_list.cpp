@@ -221,8 +221,8 @@ GtkWidget *tvk_index_list_new(unsigned policy) {
 
     GtkTextView *help = GTK_TEXT_VIEW(gtk_text_view_new());
     m.help = gtk_text_view_get_buffer(help);
-    g_object_set(help, "editable", FALSE, "can-focus", FALSE, "wrap-mode", GTK_WRAP_WORD, "left-margin", 6,
-                 nullptr);
+    g_object_set(help, "editable", FALSE, "accepts-tab", FALSE, "cursor-visible", FALSE, "wrap-mode",
+                 GTK_WRAP_WORD, "left-margin", 6, nullptr);
     GtkWidget *help_frame = ktl::scrolled(GTK_WIDGET(help));
     gtk_widget_set_size_request(help_frame, -1, 90);
     ktl::pack(GTK_WIDGET(self),

@@ -237,6 +237,11 @@ void build(TvkIndexSelect *self, cstr title, unsigned policy) {
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("index-select", "_Cancel"),
                           lingo_get_string("index-select", "Close dialog box"),
                           [dialog] { tvk_dialog_cancel(dialog); });
+    // Not a default button: Return in the field of the literal would close the editor without that text.
+    ktl::connect(m.index_entry, "activate", self, [&m] {
+        if (gtk_widget_get_sensitive(m.select_button))
+            gtk_button_clicked(GTK_BUTTON(m.select_button));
+    });
     gtk_widget_grab_focus(m.index_entry);
 }
 

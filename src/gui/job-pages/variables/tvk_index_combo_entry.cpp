@@ -125,9 +125,8 @@ void build(TvkIndexComboEntry *self) {
     ktl::pack(ktl::prepare_large_dialog(
                   dialog, lingo_get_string("index-combo-entry", "Add Combo/Radio Box entrys"), 660, 260),
               {ktl::grow(scrolled)});
-    tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Ok"),
-                          lingo_get_string("common", "Ok"),
-                          [dialog] { tvk_dialog_quit(dialog, TVK_DIALOG_OK); });
+    tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"), lingo_get_string("common", "Ok"),
+                                  [dialog] { tvk_dialog_quit(dialog, TVK_DIALOG_OK); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Cancel"),
                           lingo_get_string("common", "Close this window"),
                           [dialog] { tvk_dialog_cancel(dialog); });
