@@ -50,19 +50,6 @@ protected:
             click(box, answer);
         });
     }
-    // Chooses a file or a folder that exists.
-    static void choose_when_asked(const std::string &path) {
-        when_shown("GtkFileChooserDialog", [=](GtkWidget *dialog) {
-            auto *chooser = GTK_FILE_CHOOSER(dialog);
-            gtk_file_chooser_set_filename(chooser, path.c_str());
-            EXPECT_TRUE(wait_until([&] {
-                const std::unique_ptr<char, void (*)(void *)> chosen(gtk_file_chooser_get_filename(chooser),
-                                                                     g_free);
-                return chosen && chosen.get() == path;
-            }));
-            gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
-        });
-    }
     std::vector<item_t> saved_items() {
         expect_box("TvkMsg", "Write file successfull", "Ok");
         click(window, "Save (Ctrl+S)");

@@ -42,11 +42,11 @@ TEST_F(ReadyMade, ALogWithBrokenBytesIsShownAtItsEndAndSaved) {
         [&] { return scroll->upper > 30000 && scroll->value + scroll->page_size >= scroll->upper - 20; }));
     keep_screenshot(window, "show-file");
 
-    save_when_asked(env.home.path(), "copy.log");
+    choose_when_asked(env.home / "copy.log");
     click(window, "Save");
     EXPECT_EQ(read_file(env.home / "copy.log"), log + "caf\uFFFD \uFFFD end\n");
     when_shown("TvkMsg", [](GtkWidget *box) { click(box, "Ok"); });
-    save_when_asked(env.home.path(), "cut.log");
+    choose_when_asked(env.home / "cut.log");
     rlimit before;
     ::getrlimit(RLIMIT_FSIZE, &before);
     const rlimit full_disk = {10'000, before.rlim_max};

@@ -202,7 +202,7 @@ TEST_F(HotkeyEditor, FollowsTheSidebarOnlyWhileNothingWouldBeLost) {
     ktl_script_signal_send("signal-ktl-load-user-view");
     EXPECT_EQ(source().pages, edited);
 
-    save_when_asked(env.home.path(), "mine");
+    choose_when_asked(env.home / "mine");
     click(window, "Save");
     write_file(env.home / "broken", "group \"");
     hotkey_set_path_name(HOTKEY_FILE_SOURCE, env.home / "broken");

@@ -160,16 +160,7 @@ TEST_F(Functions, AnImportCannotTakeANameThatExists) {
     expect_message("Export succesfull");
     click(page, "Export");
 
-    ignore_leaks();
-    when_shown("GtkFileChooserDialog", [](GtkWidget *dialog) {
-        const std::string file = KTL_ENV->path_functions + "/stem.ktl-function";
-        gtk_file_chooser_set_filename(GTK_FILE_CHOOSER(dialog), file.c_str());
-        EXPECT_TRUE(wait_until([&] {
-            g_autofree char *chosen = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
-            return cstr(chosen) == file;
-        }));
-        gtk_window_activate_default(GTK_WINDOW(dialog));
-    });
+    choose_when_asked(KTL_ENV->path_functions + "/stem.ktl-function");
     edit("Import", [](GtkWidget *editor) {
         EXPECT_THAT(visible_texts(editor), HasSubstr("already defined"));
         type(editor, "name", "stem2");

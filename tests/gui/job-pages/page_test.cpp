@@ -94,6 +94,8 @@ bool select_row(GtkWidget *root, cstr view, cstr text) {
 }
 
 void drag_first_row_down(GtkWidget *page, int rows) {
+    // Or a second drag, soon after the first, would begin with a double click.
+    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 0, nullptr);
     settle();
     GtkWidget *list = find(page, "list");
     GdkRectangle row;

@@ -199,11 +199,11 @@ TEST_F(JobBrowser, FindsAJobThatWasMoved) {
     fs::rename(capture_root, elsewhere);
     browse(selecting, [&](GtkWidget *browser) {
         select_row(browser, job.job_id);
-        choose_folder_when_asked(elsewhere);
+        choose_when_asked(elsewhere);
         auto said = answer_when_shown("TvkMsg", "Ok");
         click(browser, "Locate");
         EXPECT_THAT(*said, HasSubstr("Job id doesn't match"));
-        choose_folder_when_asked(moved);
+        choose_when_asked(moved);
         click(browser, "Locate");
         EXPECT_THAT(offered(browser), HasSubstr("Open"));
     });

@@ -430,11 +430,11 @@ TEST_F(JobWindow, BrowsesExportsAndImports) {
             click(browser, "Edit");
         });
         click(window, "Browse");
-        choose_folder_when_asked(stick);
+        choose_when_asked(stick);
         click(window, "Export job");
-        choose_folder_when_asked(
+        choose_when_asked(
             gen_path({gen_path({stick, ktl_env_get(nullptr, "WORKSTATION_ID")}), original.job_id}));
-        choose_folder_when_asked(capture_root);
+        choose_when_asked(capture_root);
         click(window, "Import job");
     });
     EXPECT_NE(job.job_id, original.job_id);

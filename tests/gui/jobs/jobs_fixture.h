@@ -68,20 +68,6 @@ protected:
 
     static std::vector<GtkWidget *> entries(GtkWidget *root) { return widgets(root, GTK_TYPE_ENTRY); }
 
-    static void choose_folder_when_asked(const std::string &folder) {
-        ignore_leaks();
-        when_shown("GtkFileChooserDialog", [folder](GtkWidget *dialog) {
-            GtkFileChooser *chooser = GTK_FILE_CHOOSER(dialog);
-            gtk_file_chooser_set_current_folder(chooser, folder.c_str());
-            EXPECT_TRUE(wait_until([&] { // it changes its folder in the background
-                gtk_file_chooser_unselect_all(chooser);
-                g_autofree char *chosen = gtk_file_chooser_get_filename(chooser);
-                return cstr(chosen) == folder;
-            }));
-            gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
-        });
-    }
-
     static void type(GtkWidget *entry, cstr text) { gtk_entry_set_text(GTK_ENTRY(entry), text.c_str()); }
 
     std::string capture_root = gen_path({KTL_ENV->home, "scans"}), out = gen_path({KTL_ENV->home, "out"});

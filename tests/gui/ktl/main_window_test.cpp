@@ -480,7 +480,7 @@ TEST_F(MainWindow, CommandWordsEchoAndGoOnAfterAMistake) {
 
 TEST_F(MainWindow, SavesThePageAsAFile) {
     w.scan(1);
-    save_when_asked(env.home.path(), "page");
+    choose_when_asked(env.home / "page");
     send("signal-img-mng-save");
     EXPECT_EQ(read_file(env.home / "page.jpg"), read_file(w.scanner.folder() / "image.jpg"));
 }

@@ -108,7 +108,7 @@ TEST_F(MainProgram, ClosingTheLoginLetsNobodyIn) {
 TEST_F(MainProgram, SavesBothLogs) {
     write_file(env.home / "run.log", "before\n");
     LogOpen(env.home / "run.log", LOG_OPEN_NEW, "test");
-    save_when_asked(env.home.path(), "mine.log");
+    choose_when_asked(env.home / "mine.log");
     ktl::save_log_files(top());
     EXPECT_THAT(read_file(env.home / "mine.log"), testing::EndsWith("Saved by user\n"));
     EXPECT_EQ(read_file(env.home / "mine.log.old"), "before\nSaved by user\n");

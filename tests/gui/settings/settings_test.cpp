@@ -234,20 +234,13 @@ TEST_F(Settings, FileButtonsSaveAndLoadATemplate) {
     bind_small();
     std::string file = env.home / "mine.skv-set-templ";
     write_file(file, "older");
-    save_when_asked(env.home.path(), "mine");
+    choose_when_asked(env.home / "mine");
     when_shown("TvkAsk", [](GtkWidget *question) { click(question, "Overwrite"); });
     click(bar, "Save settings as ...");
     EXPECT_EQ(read_file(file), "string SETTINGS = \"dpi:300+colormode:lineart+sharpen:0\"");
 
     choose("DPI", "200");
-    when_shown("GtkFileChooserDialog", [&](GtkWidget *dialog) {
-        gtk_file_chooser_set_filename(GTK_FILE_CHOOSER(dialog), file.c_str());
-        EXPECT_TRUE(wait_until([&] {
-            g_autofree char *name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
-            return cstr(name) == file;
-        }));
-        click(dialog, "Open");
-    });
+    choose_when_asked(file);
     click(bar, "Load settings file");
     EXPECT_EQ(value("dpi"), "300");
 }

@@ -46,20 +46,6 @@ private:
     int scripts_ = 0;
 };
 
-// Answers the next file chooser.
-void choose(const std::string &path) {
-    ignore_leaks();
-    when_shown("GtkFileChooserDialog", [=](GtkWidget *dialog) {
-        auto *chooser = GTK_FILE_CHOOSER(dialog);
-        gtk_file_chooser_set_current_name(chooser, path.c_str());
-        EXPECT_TRUE(wait_until([&] {
-            g_autofree char *name = gtk_file_chooser_get_filename(chooser);
-            return cstr(name) == path;
-        }));
-        gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
-    });
-}
-
 } // namespace
 
 TEST_F(Recording, GoesToTheEditorAndReplays) {
@@ -100,12 +86,12 @@ TEST_F(Recording, IsSavedAfterAQuestionAndAFailureIsTold) {
     ktl_script_signal_send("signal-script-record-repeat");
     write_file(env.home / "old.ktl-signal", "old");
     for (auto [answer, contents] : {std::pair("Cancel", "old"), {"Overwrite", "repeat;\n"}}) {
-        choose(env.home / "old");
+        choose_when_asked(env.home / "old");
         when_shown("TvkAsk", [answer](GtkWidget *box) { click(box, answer); });
         EXPECT_EQ(ktl_script_signal_send("signal-script-record-save", nullptr, {.parent = top()}), 0);
         EXPECT_EQ(read_file(env.home / "old.ktl-signal"), contents);
     }
-    choose("/proc/recording");
+    choose_when_asked("/proc/recording");
     when_shown("TvkMsg", close_window);
     EXPECT_EQ(ktl_script_signal_send("signal-script-record-save", nullptr, {.parent = top()}), 1);
 }

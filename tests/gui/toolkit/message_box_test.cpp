@@ -240,7 +240,7 @@ TEST_F(FileChooser, AnErrorBoxSavesTheLog) {
     LogOpen(dir / "run.log", LOG_OPEN_NEW, "1");
     when_shown("TvkMsg", [&](GtkWidget *box) {
         keep_screenshot(box, "error");
-        save_when_asked(dir.path(), "copy.log");
+        choose_when_asked(dir / "copy.log");
         click(box, "Save log file");
         click(box, "Ok");
     });

@@ -5,6 +5,7 @@
 #include "gui/toolkit/widget.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -157,20 +158,34 @@ void when_shown(cstr name, std::function<void(GtkWidget *)> act) {
     expected_windows.push_back({name.str(), std::move(act)});
 }
 
-void save_when_asked(const std::string &folder, const std::string &name) {
+void choose_when_asked(const std::string &path) {
     ignore_leaks();
-    when_shown("GtkFileChooserDialog", [=](GtkWidget *dialog) {
+    when_shown("GtkFileChooserDialog", [path](GtkWidget *dialog) {
         GtkFileChooser *chooser = GTK_FILE_CHOOSER(dialog);
-        auto go_there = [&] { return gtk_file_chooser_set_current_folder(chooser, folder.c_str()), true; };
+        const GtkFileChooserAction action = gtk_file_chooser_get_action(chooser);
+        const std::filesystem::path file = path;
+        auto go_there = [&] {
+            if (action == GTK_FILE_CHOOSER_ACTION_OPEN)
+                gtk_file_chooser_set_filename(chooser, path.c_str());
+            else
+                gtk_file_chooser_set_current_folder(
+                    chooser, (action == GTK_FILE_CHOOSER_ACTION_SAVE ? file.parent_path() : file).c_str());
+            return true;
+        };
         go_there();
-        timer again; // on a busy machine it does not always get there
-        again.start(5000, go_there);
-        EXPECT_TRUE(wait_until([&] { // it changes its folder in the background
-            gtk_file_chooser_set_current_name(chooser, name.c_str());
-            g_autofree char *file = gtk_file_chooser_get_filename(chooser);
-            return cstr(file) == folder + "/" + name;
+        // It changes its folder in the background, where the way to its first folder may overtake this one.
+        timer again;
+        again.start(3000, go_there);
+        EXPECT_TRUE(wait_until([&] {
+            if (action == GTK_FILE_CHOOSER_ACTION_SAVE)
+                gtk_file_chooser_set_current_name(chooser, file.filename().c_str());
+            else if (action != GTK_FILE_CHOOSER_ACTION_OPEN)
+                gtk_file_chooser_unselect_all(chooser);
+            g_autofree char *chosen = gtk_file_chooser_get_filename(chooser);
+            return cstr(chosen) == path;
         }));
-        click(dialog, "Save");
+        again.stop();
+        gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
     });
 }
 

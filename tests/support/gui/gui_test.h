@@ -45,8 +45,8 @@ std::string visible_texts(GtkWidget *root);
 // Runs `act` once, from the main loop, when a window of that name is next mapped. Say it before the call that
 // blocks; it nests.
 void when_shown(cstr name, std::function<void(GtkWidget *window)> act);
-// Answers the next chooser for saving with that file, and ignores its leaks.
-void save_when_asked(const std::string &folder, const std::string &name);
+// Answers the next chooser, of any kind, with that file or folder, and ignores its leaks.
+void choose_when_asked(const std::string &path);
 // Runs the main loop until `done`; false after 60 s. The only way to wait.
 [[nodiscard]] bool wait_until(const std::function<bool()> &done);
 // Until the windows have nothing left to lay out or draw.
