@@ -5,7 +5,6 @@
 #include "gui/toolkit/widget.h"
 
 #include <algorithm>
-#include <filesystem>
 
 namespace {
 
@@ -163,13 +162,14 @@ void choose_when_asked(const std::string &path) {
     when_shown("GtkFileChooserDialog", [path](GtkWidget *dialog) {
         GtkFileChooser *chooser = GTK_FILE_CHOOSER(dialog);
         const GtkFileChooserAction action = gtk_file_chooser_get_action(chooser);
-        const std::filesystem::path file = path;
         auto go_there = [&] {
-            if (action == GTK_FILE_CHOOSER_ACTION_OPEN)
+            // A whole path as the name holds in whatever folder the chooser is when it has checked it.
+            if (action == GTK_FILE_CHOOSER_ACTION_SAVE)
+                gtk_file_chooser_set_current_name(chooser, path.c_str());
+            else if (action == GTK_FILE_CHOOSER_ACTION_OPEN)
                 gtk_file_chooser_set_filename(chooser, path.c_str());
             else
-                gtk_file_chooser_set_current_folder(
-                    chooser, (action == GTK_FILE_CHOOSER_ACTION_SAVE ? file.parent_path() : file).c_str());
+                gtk_file_chooser_set_current_folder(chooser, path.c_str());
             return true;
         };
         go_there();
@@ -177,9 +177,7 @@ void choose_when_asked(const std::string &path) {
         timer again;
         again.start(3000, go_there);
         EXPECT_TRUE(wait_until([&] {
-            if (action == GTK_FILE_CHOOSER_ACTION_SAVE)
-                gtk_file_chooser_set_current_name(chooser, file.filename().c_str());
-            else if (action != GTK_FILE_CHOOSER_ACTION_OPEN)
+            if (action == GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER)
                 gtk_file_chooser_unselect_all(chooser);
             g_autofree char *chosen = gtk_file_chooser_get_filename(chooser);
             return cstr(chosen) == path;
