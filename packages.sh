@@ -9,9 +9,8 @@ while read -r package; do
 done < <(grep -v '^#' packages.txt)
 [ ${#missing[@]} -eq 0 ] && exit 0
 
-as_root=()
-[ "$(id -u)" -eq 0 ] || as_root=(sudo)
+install=(env DEBIAN_FRONTEND=noninteractive apt-get)
+[ "$(id -u)" -eq 0 ] || install=(sudo "${install[@]}") # which drops the variables of its caller
 echo "Installing: ${missing[*]}"
-export DEBIAN_FRONTEND=noninteractive
-"${as_root[@]}" apt-get update -qq
-"${as_root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}"
+"${install[@]}" update -qq
+"${install[@]}" install -y -qq --no-install-recommends "${missing[@]}"

@@ -39,14 +39,14 @@ void compare_with_shell(const std::string &root, int pages) {
     scanned_job job(root, pages);
     double best_run = 1e9, best_shell = 1e9;
     for (int round = 0; round < 3; round++) {
-        std::filesystem::remove_all(job.out);
+        std::filesystem::remove_all(job.destination);
         job.enqueue();
         double build = seconds([&] { return finalize_create_job_file(job.id); });
         write_file(root + "/script", shell_script(job));
         int outcome = 0;
         best_run =
             std::min(best_run, build + seconds([&] { return finalize_exec_job_file(job.id, outcome); }));
-        std::filesystem::remove_all(job.out);
+        std::filesystem::remove_all(job.destination);
         best_shell = std::min(best_shell, seconds([&] {
                                   return !ktl::run_child({"sh", root + "/script"}).ok();
                               }));

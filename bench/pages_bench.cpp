@@ -1,13 +1,15 @@
 // A job of 10,000 pages: what storing a page costs beside its bytes, opening the job, turning a page, and
-// how long the main loop is held meanwhile.
+// how long the main loop is held meanwhile. And how often it waits for the disk when a page comes or changes.
 #include "base/files/copy.h"
 #include "gui/img-mng/img_mng_parts.h"
 #include "gui/img-mng/img_view.h"
 #include "gui/script/module.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/view/view.h"
+#include "test-disk/disk_watch.h"
 #include "test-gui/gui_test.h"
 #include "test-images/images.h"
+#include "test-ktl/workstation.h"
 #include "test-pages/capture_folder.h"
 
 #include <benchmark/benchmark.h>
@@ -36,7 +38,23 @@ double resident_megabytes() {
     return pages * double(::sysconf(_SC_PAGESIZE)) / 1e6;
 }
 
-// The manager on the screen; notes the longest time that its main loop did not come round.
+// The longest time that the main loop did not come round, in milliseconds.
+double longest_hold(const std::function<void()> &work) {
+    steady::duration longest{};
+    steady::time_point last = steady::now();
+    ktl::timer beat;
+    auto note = [&] {
+        longest = std::max(longest, steady::now() - last);
+        last = steady::now();
+        return true;
+    };
+    beat.start(1, note);
+    work();
+    note();
+    return std::chrono::duration<double, std::milli>(longest).count();
+}
+
+// The manager on the screen.
 class window {
 public:
     window() {
@@ -65,22 +83,12 @@ public:
         });
         gdk_display_sync(gdk_display_get_default());
     }
-    // Milliseconds.
     double longest_hold(const std::function<void()> &start, const std::function<bool()> &done) const {
-        steady::duration longest{};
-        steady::time_point last = steady::now();
-        ktl::timer beat;
-        auto note = [&] {
-            longest = std::max(longest, steady::now() - last);
-            last = steady::now();
-            return true;
-        };
-        beat.start(1, note);
-        start();
-        ktl::iterate_until(done);
-        wait_for_pictures();
-        note();
-        return std::chrono::duration<double, std::milli>(longest).count();
+        return ::longest_hold([&] {
+            start();
+            ktl::iterate_until(done);
+            wait_for_pictures();
+        });
     }
 
     GtkWidget *manager;
@@ -188,6 +196,33 @@ void import_turn_and_undo_100_megapixels(benchmark::State &state) {
         state.SkipWithError("a step failed");
 }
 BENCHMARK(import_turn_and_undo_100_megapixels)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+// In the main window, with everything that a scan does there.
+void wait_for_a_slow_disk(benchmark::State &state) {
+    start_gtk();
+    const environment env;
+    const temp_dir folder(disk);
+    workstation station(folder.path());
+    station.scan(1);
+    station.scan(2);
+    TvkImgMng &manager = ktl::img_mng::manager(station.ktl->m.img_mng);
+    const std::pair<const char *, std::function<void()>> steps[] = {
+        {"scan", [&] { station.scan(3); }},
+        {"replace", [&] { station.scan(4, "signal-ktl-replace-scan"); }},
+        {"rotation", [&] {
+             ktl_script_signal_send("signal-img-mng-cmd", "rotate=90");
+             ktl::iterate_until([&] { return !manager.m.work.is_running(); });
+         }}};
+    for (auto _ : state)
+        for (const auto &[name, step] : steps) {
+            const slow_disk disk(std::chrono::milliseconds(30));
+            state.counters[name + std::string("_held_ms")] = longest_hold(step);
+            state.counters[name + std::string("_waits")] = disk.waits();
+        }
+    if (station.page_count() != 3 || manager.m.store->entry(3).image_version != 1)
+        state.SkipWithError("a step failed");
+}
+BENCHMARK(wait_for_a_slow_disk)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
 

@@ -2,6 +2,7 @@
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
 #include "base/text/lingo.h"
+#include "common/global_prop.h"
 #include "common/ktl_env_parts.h"
 #include "common/modes.h"
 #include "common/option.h"
@@ -177,6 +178,8 @@ int ktl_env_read_properties(ktl_env_t *env) {
     env->ScrollbarGravity = ktl_env_cfg_get_int(env, "KtlProperties.ScrollbarGravity", 1);
     env->VarBoxHideOpenClose = ktl_env_cfg_get_int(env, "KtlProperties.VarBoxHideOpenClose", 0);
     env->SaveWorkspaceImmediately = ktl_env_cfg_get_int(env, "KtlProperties.SaveWorkspaceImmediately", 0);
+    global_prop.display_image_extensions =
+        ktl_env_cfg_get_int(env, "KtlProperties.DisplayImageExtensions", 1);
     if (ktl_env_cfg_get_int(env, "KtlProperties.DisableScannerWarning148", 0))
         env->skv_customer_flags |= 1;
     return 0;

@@ -1,30 +1,15 @@
 // The outside programs, from the file that all users of the machine share.
 #include "base/core/log.h"
-#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env_parts.h"
 #include "common/shared_files.h"
+#include "common/tesseract.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <unistd.h>
 
 namespace {
-
-// The folder's name holds the version of the OCR program, so a configured one is gone after an update.
-std::string find_tessdata(const std::string &configured) {
-    if (tvk_exists(configured))
-        return configured;
-    constexpr const char *root = "/usr/share/tesseract-ocr";
-    std::string newest;
-    for (const std::string &version : dir_list(root).value_or(std::vector<std::string>())) {
-        std::string folder = gen_path({root, version, "tessdata"});
-        if (tvk_exists(folder) && ::strverscmp(folder.c_str(), newest.c_str()) > 0)
-            newest = folder;
-    }
-    return newest.empty() ? configured : newest;
-}
 
 // Missing items take their defaults.
 void read_programs(ktl_env_t &env, ktl_cfg_t &cfg) {
@@ -39,8 +24,7 @@ void read_programs(ktl_env_t &env, ktl_cfg_t &cfg) {
     env.path_tesseract_exe = read("tesseract_exe", "/usr/bin/tesseract");
     env.path_tesseract_exe_ktl = env.path_tesseract_exe;
     env.path_tesseract = tvk_split_path(env.path_tesseract_exe).value_or("/usr/bin");
-    env.path_tesseract_tessdata =
-        find_tessdata(read("tesseract_tessdata", "/usr/share/tesseract-ocr/4.00/tessdata"));
+    env.path_tesseract_tessdata = find_tessdata(read("tesseract_tessdata", find_tessdata()));
 }
 
 } // namespace

@@ -3,10 +3,12 @@
 #include "base/core/ascii.h"
 #include "base/core/log.h"
 #include "base/files/dir.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -66,6 +68,19 @@ bool is_helper(const std::string &code) {
 }
 
 } // namespace
+
+std::string find_tessdata(const std::string &configured) {
+    if (tvk_exists(configured))
+        return configured;
+    constexpr const char *root = "/usr/share/tesseract-ocr";
+    std::string newest;
+    for (const std::string &version : dir_list(root).value_or(std::vector<std::string>())) {
+        std::string folder = gen_path({root, version, "tessdata"});
+        if (tvk_exists(folder) && ::strverscmp(folder.c_str(), newest.c_str()) > 0)
+            newest = folder;
+    }
+    return newest.empty() ? configured : newest;
+}
 
 std::optional<std::vector<key_val_t>> get_tesseract_key_val_list(cstr path) {
     std::optional<std::vector<std::string>> names = list_languages("get_tesseract_key_val_list", path);

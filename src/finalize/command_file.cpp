@@ -204,6 +204,10 @@ bool remove_position_files(cstr capture_path) {
            && tvk_unlink(append_note_path(capture_path)) == 0;
 }
 
+std::string removal_list_path(cstr capture_path) {
+    return gen_path({capture_path, "log", "finalize-rem.job-pre"});
+}
+
 command_reader::command_reader(cstr path, const job_log &log)
     : log_(log), lex_(tvk_lex_new(&keywords, LEX_ESCAPES | LEX_SKIP_LF)) {
     std::shared_ptr<tvk_lex_buf_t> input = tvk_lex_buf_file_new(path);

@@ -19,6 +19,8 @@ std::string position_file_path(cstr capture_path);
 std::string append_note_path(cstr capture_path);
 // Both of them. False when one stays.
 bool remove_position_files(cstr capture_path);
+// The statements that delete the outputs of the last run.
+std::string removal_list_path(cstr capture_path);
 
 enum keyword : int {
     KEY_HEAD = 20000,

@@ -12,10 +12,12 @@
 #include "common/ktl_env.h"
 #include "common/ktl_home.h"
 #include "finalize/command_file.h"
+#include "finalize/destination.h"
 #include "finalize/selection.h"
 #include "finalize/ticket.h"
 #include "finalize/trace_log.h"
 #include "image/tvk_img_check.h"
+#include "image/whole_file.h"
 #include "img-list/page_index.h"
 #include "img-name/image_info.h"
 #include "img-name/img_msg.h"
@@ -51,13 +53,6 @@ bool is_complete(cstr command_file) {
            && std::string_view(end, 3) == "eof";
 }
 
-// With links and ".." followed, and a final "/": one folder lies in another when it begins with it.
-std::string real_folder(cstr path) {
-    std::error_code error;
-    fs::path real = fs::weakly_canonical(fs::absolute(tvk_path_to_unix(path), error), error);
-    return ((error ? fs::path(path.str()) : real) / "").string();
-}
-
 class builder {
 public:
     builder(cstr jobid, ktl_cfg_t &marker, const finalize_stop_test_t &stop_test, const stop_flag *interrupt)
@@ -74,14 +69,19 @@ private:
     void build_deletion();
     void build_outputs();
     void load_script();
+    std::shared_ptr<ktl_cfg_t> read_typed(const std::string &file) const;
+    void check_pages();
     void write_head();
     void check_destination();
     void write_pages();
     void write_page(img_list_page_t page, int pos);
     void describe_page(const img_list_entry_t &entry);
+    void make_pdf(const std::string &id);
     void write_image(const img_list_page_t &page, int pos);
     std::string text_file_statement(const name_page_t &page);
     void check_outputs();
+    bool must_be_new(const std::string &file) const;
+    void check_earlier_jobs();
     std::string removal_list() const;
     void write_deletion(bool has_list);
     void sync_script_files();
@@ -96,7 +96,6 @@ private:
     }
     std::string in_capture(cstr name) const { return gen_path({capture_, name}); }
     std::string job_tmp_path() const { return gen_path({KTL_ENV->path_tmp, jobid_}); }
-    std::string removal_list_path() const { return in_capture("log/finalize-rem.job-pre"); }
 
     ktl_cfg_t &marker_;
     const finalize_ticket_t ticket_;
@@ -107,11 +106,12 @@ private:
     std::string head_;
     unique_file body_; // the script writes to it too
 
-    std::string active_template_, job_files_path_;
+    std::string active_template_, job_files_path_, job_name_;
     selection_t selection_;
     job_script script_;
     std::optional<trace_log> trace_;
     std::string image_path_, text_path_;
+    std::unordered_set<std::string> text_files_;
     bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false;
     int images_left_ = 0, images_processed_ = 0;
 };
@@ -121,7 +121,7 @@ int builder::build() {
         return FINALIZE_ERR_READ_TICKET;
     if (capture_.empty())
         return FINALIZE_ERR_NO_CAPTURE_PATH;
-    if (real_folder(capture_) == "/")
+    if (finalize_real_folder(capture_) == "/")
         return FINALIZE_ERR_CAPTURE_PATH;
     if (cre_dir(nullptr, job_tmp_path()) != 0 || !log_.open(capture_, "create.log", TVK_LOG_TIME))
         return FINALIZE_ERR_OPEN_LOG;
@@ -187,13 +187,20 @@ void builder::build_outputs() {
     if (job_files_path_.empty())
         log_.fail(FINALIZE_ERR_JOB_FILES_PATH, "ERROR(5):  Create job files path");
     selection_ = select_pages(capture_, ticket_.selection, log_);
+    // The list keeps the name that the job began with.
+    if (auto job = ktl_cfg_open_read(gen_path({job_files_path_, "job"})))
+        job_name_ = ktl_cfg_id_get_str(&job->item, "Job.JobName", "");
+    if (job_name_.empty())
+        job_name_ = selection_.head.job.str();
     for (const std::string &missing :
          file_list_check_files_presence(*selection_.list, capture_, IMG_FLAG_IMAGE | IMG_FLAG_PREVIEW))
         log_.line("%s", missing.c_str());
     load_script();
-    if (ticket_.delete_job == FINALIZE_THEN_DELETE && !script_.has_formats())
-        log_.fail(FINALIZE_ERR_NO_OUTPUT, "ERROR: No output format is switched on, the job is not deleted");
+    check_pages();
     write_head();
+    if (!script_.has_formats()
+        && (ticket_.delete_job == FINALIZE_THEN_DELETE || !(has_batch_ || trace_ || has_text_files_)))
+        log_.fail(FINALIZE_ERR_NO_FORMAT, "ERROR: No output format is switched on");
 
     put(statement("start", {selection_list_name}));
     if (ticket_.del_dst_dir)
@@ -214,17 +221,17 @@ void builder::build_outputs() {
     else
         put(statement("finish", {selection_.list->list}));
 
-    if (ticket_.delete_previous && tvk_exists(removal_list_path())) {
-        std::optional<std::string> previous = tvk_read_file_to_mem(removal_list_path());
+    if (ticket_.delete_previous && tvk_exists(removal_list_path(capture_))) {
+        std::optional<std::string> previous = tvk_read_file_to_mem(removal_list_path(capture_));
         if (!previous)
             log_.fail(FINALIZE_ERR_OPEN_REMOVAL_LIST, "ERROR((12): Unable to open ->%s<-",
-                      removal_list_path().c_str());
+                      removal_list_path(capture_).c_str());
         head_ += *previous;
     }
     sync_script_files();
     install(head_);
-    if (tvk_copy_mem_to_file(removal_list(), removal_list_path(), 0) != 0)
-        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path().c_str());
+    if (tvk_copy_mem_to_file(removal_list(), removal_list_path(capture_), 0) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path(capture_).c_str());
 }
 
 bool builder::run(const char *title, cstr function) {
@@ -238,12 +245,24 @@ void builder::run_if_defined(const char *title, cstr function) {
         log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute %s", function.c_str());
 }
 
+// Without what was typed the files would get default names, in a default folder.
+std::shared_ptr<ktl_cfg_t> builder::read_typed(const std::string &file) const {
+    std::shared_ptr<ktl_cfg_t> values = ktl_cfg_open_read(file);
+    if (!values || values->error)
+        log_.fail(FINALIZE_ERR_TYPED_VALUES, "ERROR: Unable to read what was typed ->%s<-", file.c_str());
+    return values;
+}
+
 void builder::load_script() {
+    const std::string job_index = gen_path({job_files_path_, "job-index"});
+    if (read_typed(job_index)->item.items.empty())
+        log_.fail(FINALIZE_ERR_TYPED_VALUES, "ERROR: The values of the job are lost ->%s<-",
+                  job_index.c_str());
     std::optional<std::string> chosen = ktl_gen_num_script_path(capture_);
     log_.line("%s", chosen ? "use user selected num_script" : "use head num_script");
     std::string file = chosen.value_or(gen_path({capture_, "script", selection_.head.script.str()}));
     auto print = [this](const std::string &text) { tvk_log_print(log_.get(), "%s", text.c_str()); };
-    if (!script_.load(file, selection_.head.job.str(), capture_, active_template_, print))
+    if (!script_.load(file, job_name_, capture_, active_template_, print))
         log_.fail(FINALIZE_ERR_NUM_SCRIPT, "ERROR(18): Unable to init numbering script >%s<", file.c_str());
 
     img_mng_set_scan_counter_vars(selection_.head, *script_);
@@ -254,10 +273,7 @@ void builder::load_script() {
     script_.set("__finalize__", 1);
     script_.set("__var_finalize_cmd_fp__", body_.get());
     script_.set("images", int(selection_.pages.size()));
-    // Without it the files would get default names, in a default folder.
-    if (std::string index = gen_path({job_files_path_, "job-index"});
-        name_get_job_indexe(*script_, index) != 0)
-        log_.fail(FINALIZE_ERR_JOB_FILE, "ERROR: Unable to read ->%s<-", index.c_str());
+    name_get_job_indexe(*script_, job_index);
     name_get_job_indexe(*script_, in_capture("job/job-info"));
     script_.set("finalize_user", ticket_.user);
     script_.set("ktl_finalize_user", ticket_.ktl_user);
@@ -271,8 +287,29 @@ void builder::load_script() {
     log_.line("trace_log %d, text_file %d", trace_.has_value(), has_text_files_);
 }
 
+// Before anything else: the run may begin with removing an earlier delivery, which can be the last copy.
+void builder::check_pages() {
+    for (std::size_t i = 0; i < selection_.pages.size(); i++) {
+        script_.check_stop();
+        const img_list_entry_t &entry = selection_.pages[i].entry;
+        const std::string id = entry.image.str();
+        auto check_image = [&](page_file kind) {
+            if (std::string image = page_path(capture_, kind, id); !is_whole_scan(image))
+                log_.fail(FINALIZE_ERR_DAMAGED_IMAGE,
+                          "ERROR: The image of page %d is missing or damaged: >%s<", selection_.places[i],
+                          image.c_str());
+        };
+        if (entry.flag & IMG_FLAG_IMAGE)
+            check_image(page_file::image);
+        if (uses_special(entry))
+            check_image(page_file::special);
+        if (std::string values = page_path(capture_, page_file::cmd, id); tvk_exists(values))
+            read_typed(values);
+    }
+}
+
 void builder::write_head() {
-    head_ = "finalize_job_file_version 1\nhead {\n" + head_entry("job_name", selection_.head.job.str())
+    head_ = "finalize_job_file_version 1\nhead {\n" + head_entry("job_name", job_name_)
             + head_entry("capture_path", capture_) + format("  images %d\n", selection_.images_scanned);
     if (std::optional<int> programs = name_sym_get_int(*script_, "__var_active_finalize_programs__"))
         head_ += format("  active_finalize_programs %d\n", *programs);
@@ -324,10 +361,13 @@ void builder::write_head() {
 void builder::check_destination() {
     log_.line("Capture path >%s<", capture_.c_str());
     log_.line("Finalize path >%s<", image_path_.c_str());
-    std::string destination = real_folder(image_path_), capture = real_folder(capture_);
+    std::string destination = finalize_real_folder(image_path_), capture = finalize_real_folder(capture_);
     if (finalize_check_finalize_path(image_path_) != 0 || destination.starts_with(capture)
         || capture.starts_with(destination))
         log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", image_path_.c_str());
+    if (ticket_.del_dst_dir && finalize_holds_all_books(capture_, image_path_))
+        log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR: >%s< holds the books of other jobs, and is not emptied",
+                  image_path_.c_str());
 }
 
 // The pages would be named by stale values when this fails.
@@ -418,12 +458,13 @@ void builder::describe_page(const img_list_entry_t &entry) {
     auto extension = [&](page_file kind) { // a placeholder has no files, and a page need not have a preview
         return tvk_get_img_ext(tvk_exists(path(kind)) ? tvk_read_img_format(path(kind)) : -1);
     };
-    script_.set("image_src", path(uses_special(entry) ? page_file::special : page_file::image));
+    const page_file source = uses_special(entry) ? page_file::special : page_file::image;
+    script_.set("image_src", path(source));
     script_.set("image_src_org", path(page_file::image));
     script_.set("preview_src", path(page_file::preview));
     script_.set("thumbnail_src", path(page_file::thumbnail));
     script_.set("info_src", path(page_file::info));
-    script_.set("image_ext", tvk_get_img_ext(entry.format));
+    script_.set("image_ext", extension(source));
     script_.set("image_ext_org", extension(page_file::image));
     script_.set("preview_ext", extension(page_file::preview));
     script_.set("__vr_tmp_path__", gen_path({job_tmp_path(), "recover", id}));
@@ -441,8 +482,29 @@ void builder::describe_page(const img_list_entry_t &entry) {
         return log_.line("finalize_create_vr_recover_options: ERROR, read info file");
     if (!recovery->options.empty())
         log_.line("sym_vr_recover_options >%s<", recovery->options.c_str());
+    if (recovery->extension == "pdf" && !ignore_special_)
+        return make_pdf(id);
+    if (recovery->extension == "pdf")
+        recovery->extension = "tif";
     for (const char *variable : {"image_ext", "image_ext_org", "preview_ext"})
         script_.set(variable, recovery->extension);
+}
+
+// Of a changed page that was scanned as one. The script's converter may not write PDF files: it finds the
+// page ready to be copied, and the tools find it as a TIFF file in the coding of the scan.
+void builder::make_pdf(const std::string &id) {
+    const std::string tiff = script_.text("__vr_tmp_path__"), pdf = gen_path({job_tmp_path(), "special", id});
+    auto call = [&](const std::string &made, const std::string &command) {
+        put(statement("call unicode 0 0", {made, command}));
+    };
+    auto quoted = [](const std::string &path) { return " \"" + path + "\" "; };
+    call(tiff, "convert" + quoted(script_.text("image_src")) + script_.text("__vr_recover_options__")
+                   + quoted("tif:" + tiff));
+    call(pdf, "folpdf -tmp-path" + quoted(job_tmp_path()) + "-outfile" + quoted(pdf) + quoted(tiff));
+    script_.set("__vr_recover__", 0);
+    script_.set("__vr_tmp_path__", pdf + ".old"); // which the script removes
+    script_.set("image_src", pdf);
+    script_.set("image_ext", "pdf");
 }
 
 void builder::write_image(const img_list_page_t &page, int pos) {
@@ -489,6 +551,7 @@ std::string builder::text_file_statement(const name_page_t &page) {
     if (!tvk_is_path_valid(path))
         log_.fail(FINALIZE_ERR_TEXT_NAME, "ERROR(36): Invalid text filename >%s<", path.c_str());
     script_->file_check_list.push_back(path);
+    text_files_.insert(path);
 
     log_.line("Execute function: text entry");
     std::string text = "Missing text entry in numbering script.";
@@ -505,7 +568,7 @@ std::string builder::text_file_statement(const name_page_t &page) {
 }
 
 void builder::check_outputs() {
-    const std::string capture = real_folder(capture_);
+    const std::string capture = finalize_real_folder(capture_);
     std::string checked_folder;
     std::unordered_set<std::string> names;
     bool clash = false;
@@ -513,7 +576,7 @@ void builder::check_outputs() {
         // The script prints names as they are into quoted texts, where a backslash begins an escape.
         std::string folder = tvk_split_path(file).value_or(".");
         if (!name_path_fits_command(file) || file.find('\\') != file.npos
-            || (folder != checked_folder && real_folder(folder).starts_with(capture)))
+            || (folder != checked_folder && finalize_real_folder(folder).starts_with(capture)))
             log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", file.c_str());
         checked_folder = folder;
         if (!names.insert(fs::path(file).lexically_normal()).second) {
@@ -524,12 +587,36 @@ void builder::check_outputs() {
     if (clash)
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR(42): Doublette found");
     for (const std::string &file : script_->file_check_list)
-        if (ticket_.merge && tvk_exists(file)) {
+        if (must_be_new(file) && tvk_exists(file)) {
             log_.line("ERROR(45): File >%s< exist", file.c_str());
             clash = true;
         }
     if (clash)
         throw failure{FINALIZE_ERR_DOUBLE_NAME};
+    if (ticket_.merge)
+        check_earlier_jobs();
+}
+
+bool builder::must_be_new(const std::string &file) const {
+    bool is_text = text_path_ != image_path_ && text_files_.contains(file);
+    return ticket_.merge == FINALIZE_MERGE_ALL
+           || ticket_.merge == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
+}
+
+// One that is paused or was overtaken may be yet to write the same files, and looks for no others by then.
+void builder::check_earlier_jobs() {
+    for (const finalize_ticket_t &job : finalize_earlier_jobs(ticket_, image_path_)) {
+        const bool is_built = is_complete(command_file_path(job.capture_path)),
+                   has_begun = is_built && tvk_exists(position_file_path(job.capture_path));
+        const std::string files =
+            is_built ? tvk_read_file_to_mem(removal_list_path(job.capture_path)).value_or("") : "";
+        if ((!has_begun && !job.merge)
+            || std::ranges::any_of(script_->file_check_list, [&](const std::string &file) {
+                   return files.find(statement("delete_file", {file})) != files.npos;
+               }))
+            log_.fail(FINALIZE_ERR_EARLIER_JOB, "ERROR: Job %s, which is not finished, writes to >%s<",
+                      job.jobid.c_str(), job.image_path.c_str());
+    }
 }
 
 // The statements that delete what this run makes.

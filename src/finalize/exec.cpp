@@ -29,9 +29,11 @@ std::time_t boot_time() {
 
 } // namespace
 
-run::run(cstr jobid, cstr capture_path, const finalize_stop_test_t &stop_test, const stop_flag *interrupt)
+run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t &stop_test,
+         const stop_flag *interrupt)
     : jobid_(jobid.str()),
-      capture_path_(capture_path.str()),
+      capture_path_(ticket.capture_path),
+      noted_folder_(ticket.image_folder),
       stop_test_(stop_test),
       interrupt_(interrupt),
       collect_errors_(finalize_prop.error_collection_mode) {}
@@ -44,7 +46,9 @@ int run::execute(int &outcome) {
         run_statements();
         fail_for_collected_errors();
         sync_written();
-        if (!note_in_ticket(FINALIZE_KEY_OUTCOME, outcome_))
+        if (!note_in_ticket([&](ktl_cfg_handle_t ticket) {
+                return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTCOME, outcome_);
+            }))
             log_.line("WARNING: write finalize job file");
         finish_job_files();
         log_.line("Ready");
@@ -73,12 +77,12 @@ int run::execute(int &outcome) {
 void run::run_statements() {
     command_reader reader(command_file_path(capture_path_), log_);
     head_ = reader.read_head();
-    // Where one cannot be made, the statement that needs it fails.
-    make_folder(*head_.image_path);
+    read_pos();
+    if (*head_.image_path != capture_path_) // else the job is only deleted
+        open_destination();
     for (const auto &folder : {head_.tmp_dir, head_.ktl_tmp_dir})
         if (folder && cre_dir(nullptr, folder) != 0)
             log_.line("WARNING: create dir >%s<", folder->c_str());
-    read_pos();
     drop_repeated_call();
     for (;;) {
         statement_t statement = reader.next();
@@ -86,6 +90,7 @@ void run::run_statements() {
         test_stop();
         if (statement.id == KEY_EOF)
             return;
+        check_destination();
         run_statement(statement);
     }
 }
@@ -188,6 +193,7 @@ void run::read_pos() {
 void run::save_pos() {
     if (recovered())
         return;
+    check_destination(); // an outside program may have made the folder anew
     saved_pos_ = true;
     unique_fd file(tvk_open(position_file_path(capture_path_), O_RDWR | O_CREAT, own_file_mode()));
     if (!file && errno == ENOENT) // the job has deleted its own folder
@@ -197,6 +203,11 @@ void run::save_pos() {
     std::int32_t position = cur_pos_;
     if (!write_all(file.get(), &position, sizeof position))
         log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
+}
+
+// Or after another restart of the machine since the earlier run.
+bool run::after_power_cut() const {
+    return crash_time_ < boot_time();
 }
 
 // Of an output of an earlier run. A power cut leaves those of its last moments empty or cut short.
@@ -214,9 +225,9 @@ bool run::skip_recovered(const char *operation, bool is_done) {
     return true;
 }
 
-bool run::note_in_ticket(const char *key, int value) const {
+bool run::note_in_ticket(const std::function<int(ktl_cfg_handle_t)> &set) const {
     std::shared_ptr<ktl_cfg_t> ticket = ktl_cfg_open(finalize_marker_path(jobid_, finalize_marker::job), 0);
-    return ticket && ktl_cfg_id_set_int(&ticket->item, key, value) == 0 && ktl_cfg_write(ticket.get()) == 0;
+    return ticket && set(&ticket->item) == 0 && ktl_cfg_write(ticket.get()) == 0;
 }
 
 void run::finish_job_files() {
@@ -291,10 +302,13 @@ void run::abort_lock() {
     if (list_ && !covers_job(*list_, capture_path_))
         log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
     sync_written();
+    check_outputs(true);
     if (!change_list_flags(IMG_HEAD_ABORT_LOCK, 0))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(128): read src head");
     // The command file and its position go with the capture folder, so the ticket has to remember this.
-    if (!note_in_ticket(FINALIZE_KEY_OUTPUT_COMPLETE, 1))
+    if (!note_in_ticket([](ktl_cfg_handle_t ticket) {
+            return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTPUT_COMPLETE, 1);
+        }))
         log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
     save_pos();
 }
@@ -303,6 +317,7 @@ void run::finish() {
     log_.line("finalize_exec_finish");
     if (skip_recovered("finish"))
         return;
+    check_outputs(false);
     if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");
     list_.reset();
@@ -330,7 +345,7 @@ int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t 
         return FINALIZE_ERR_OPEN_TICKET;
     if (ticket->capture_path.empty())
         return FINALIZE_ERR_NO_CAPTURE_PATH;
-    return ktl::finalize::run(jobid, ticket->capture_path, stop_test, interrupt).execute(outcome);
+    return ktl::finalize::run(jobid, *ticket, stop_test, interrupt).execute(outcome);
 }
 
 int finalize_finished_outcome(cstr jobid) {

@@ -1,4 +1,5 @@
 // The statements that run outside programs.
+#include "base/core/ascii.h"
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
@@ -8,18 +9,25 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "finalize/run.h"
+#include "image/whole_file.h"
 #include "img-name/img_msg.h"
 
+#include <algorithm>
 #include <clocale>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <langinfo.h>
 
 namespace ktl::finalize {
 
 namespace {
 
+namespace fs = std::filesystem;
+
 constexpr const char *bash = "/bin/bash";
+constexpr std::string_view checked_extensions[] = {".jpg", ".jpeg", ".tif", ".tiff", ".png", ".bmp",
+                                                   ".pnm", ".pbm",  ".pgm", ".ppm",  ".pdf"};
 constexpr std::size_t most_output = 1 << 20; // its end is kept
 
 bool diagnostics_on() {
@@ -33,6 +41,13 @@ bool environment_is_utf8() {
     bool utf8 = std::strcmp(::nl_langinfo_l(CODESET, locale), "UTF-8") == 0;
     ::freelocale(locale);
     return utf8;
+}
+
+// Converters may end with 0 after a failed write, and OCR after an image that it could not read. `output`
+// tells by its name what `file` has to be.
+bool is_useless(cstr file, cstr output) {
+    std::string extension = to_lower(fs::path(output.str()).extension().string());
+    return std::ranges::count(checked_extensions, extension) && tvk_exists(file) && !is_whole_file(file);
 }
 
 // What the OCR tools need beyond the environment of this program.
@@ -87,6 +102,7 @@ void run::call(callpar_t call) {
     if (result != FINALIZE_OK) {
         tvk_unlink(call.dstfile);
         end_if_interrupted();
+        check_destination();
     }
     if (recovered())
         tvk_unlink(repeated_call_file());
@@ -138,6 +154,11 @@ int run::attempt_call(const callpar_t &call) {
     for (int retries = call.retry;; retries--) {
         tvk_unlink(call.dstfile);
         result = run_program(gen_argv(command), call.logfile);
+        if (std::string made = cstr(call.tmpfile).not_empty().value_or(call.dstfile);
+            result == FINALIZE_OK && is_useless(made, call.dstfile)) {
+            output_ += "ERROR: no whole image or PDF " + made;
+            result = FINALIZE_ERR_OUTSIDE_PROGRAM;
+        }
         if (result == FINALIZE_OK || (interrupt_ && interrupt_->is_set()))
             break;
         log_.line("finalize_exec_call ret=%d retry call cmd >%s<", result, command.c_str());

@@ -63,7 +63,10 @@ bool run::make_folder(const std::string &folder) {
 }
 
 bool run::make_folder_for(const std::string &file) {
-    return make_folder(folder_of(file));
+    const std::string folder = folder_of(file);
+    if (final_outputs_.contains(file))
+        begin_output(file, folder);
+    return make_folder(folder);
 }
 
 void run::sync_written() {
@@ -132,7 +135,8 @@ void run::remove(int keyword, const std::string &path) {
     const removal_kind &kind = *std::ranges::find(removal_kinds, keyword, &removal_kind::id);
     log_.line("finalize_exec_%s >%s<", kind.operation, path.c_str());
     // These clear the way for the outputs; repeated, they would take what has been made since.
-    bool clears_the_way = keyword == KEY_DELETE_DST_DIR || (keyword == KEY_DELETE_FILE && !started_);
+    bool clears_the_way = keyword == KEY_DELETE_DST_DIR
+                          || ((keyword == KEY_DELETE_FILE || keyword == KEY_DELETE_EMPTY_DIR) && !started_);
     bool is_there = tvk_exists(path);
     if (skip_recovered(kind.operation, clears_the_way || !is_there))
         return;

@@ -38,7 +38,9 @@ std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path, cstr j
     ktl::finalize::job_script script;
     if (!script.load(gen_path({job_files_path, "num-script"}), nullptr, capture_path, nullptr))
         return std::nullopt;
-    finalize_outputs_t outputs{.has_formats = script.has_formats()};
+    finalize_outputs_t outputs{.has_formats = script.has_formats(),
+                               .has_texts = script.number("__var_text_file_on__")
+                                            || script.number("__var_trace_log_on__")};
     if (script.run("__func_check_options__")) {
         outputs.needs_ocr = script.number("__var_tesseract_check__");
         outputs.needs_mpage_ocr = script.number("__var_tesseract_mpage_check__");

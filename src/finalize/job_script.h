@@ -41,6 +41,7 @@ private:
 // What a request has to know before it hands a job over. Folders and files that the job lacks are empty.
 struct finalize_outputs_t {
     bool has_formats = true;
+    bool has_texts = false; // a trace log, or a text file for each page
     bool needs_ocr = false, needs_mpage_ocr = false;
     std::optional<std::string> image_path; // none when the script has no function for it
     std::string text_path;

@@ -20,9 +20,10 @@ constexpr int last_rank = INT_MAX; // until the ranks are closed
 
 // The state that a marker stands for when no worker runs.
 constexpr std::pair<finalize_marker, int> marker_states[] = {
-    {job, FINALIZE_WAIT},        {paused, FINALIZE_PAUSE},
-    {deleted, FINALIZE_DELETED}, {deleted2, FINALIZE_FINALIZED_DELETED},
-    {error, FINALIZE_ERROR},     {ready, FINALIZE_READY}};
+    {job, FINALIZE_WAIT},         {paused, FINALIZE_PAUSE},
+    {deleted, FINALIZE_DELETED},  {deleted2, FINALIZE_FINALIZED_DELETED},
+    {error, FINALIZE_ERROR},      {ready, FINALIZE_READY},
+    {modified, FINALIZE_MODIFIED}};
 
 void remove_old_markers(cstr jobid) {
     finalize_marker_remove(jobid, {paused, ready, modified, error, deleted, deleted2});
@@ -37,6 +38,14 @@ std::string trash_path() {
 bool move_to_trash(const std::string &folder) {
     std::string place = gen_path({trash_path(), "XXXXXX"});
     return cre_dir(nullptr, trash_path()) == 0 && ::mkdtemp(place.data()) && tvk_rename(folder, place) == 0;
+}
+
+// Whether a run delivers only a part of the job's pages.
+bool is_partial(const std::string &jobid) {
+    std::optional<finalize_ticket_t> request = finalize_read_ticket(jobid, job);
+    return request
+           && (request->selection == FINALIZE_MARKED_IMAGES
+               || request->selection == FINALIZE_MARKED_IMAGES_NORMAL);
 }
 
 void read_image_path(finalize_row_t &row, finalize_marker marker) {
@@ -100,9 +109,10 @@ void finalize_queue::load() {
         observer_.row_changed(row);
     }
     for (auto [marker, status] : marker_states)
-        for (const std::string &jobid : finalize_marked_jobs(marker))
-            if (!find(jobid))
-                add_row(jobid, marker, status);
+        if (marker != modified) // the operator is done with those
+            for (const std::string &jobid : finalize_marked_jobs(marker))
+                if (!find(jobid))
+                    add_row(jobid, marker, status);
     close_ranks();
 }
 
@@ -159,7 +169,7 @@ void finalize_queue::set_status(finalize_row_t &row, int status) {
         row.rank = 0;
     else if (row.rank <= 0)
         row.rank = last_rank;
-    if (status & (FINALIZE_READY | FINALIZE_DELETED | FINALIZE_FINALIZED_DELETED))
+    if (status & (FINALIZE_READY | FINALIZE_MODIFIED | FINALIZE_DELETED | FINALIZE_FINALIZED_DELETED))
         row.progress = 100;
     else if (status == FINALIZE_ABORTED)
         row.progress = 0;
@@ -338,7 +348,9 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
         break;
     }
     case FINALIZE_REPORT_READY:
-        return end_job(row, FINALIZE_READY, ready);
+        // Who deletes finalized jobs must not be offered pages that no output holds.
+        return is_partial(row.jobid) ? end_job(row, FINALIZE_MODIFIED, modified)
+                                     : end_job(row, FINALIZE_READY, ready);
     case FINALIZE_REPORT_DELETED:
         return end_job(row, FINALIZE_DELETED, deleted);
     case FINALIZE_REPORT_FINALIZED_DELETED:

@@ -5,15 +5,20 @@
 #include "base/list-file/file_list.h"
 #include "finalize/command_file.h"
 #include "finalize/exec.h"
+#include "finalize/ticket.h"
 
+#include <functional>
 #include <map>
+#include <set>
+#include <unordered_set>
 
 namespace ktl::finalize {
 
 // Every step throws a failure when it cannot be done.
 class run {
 public:
-    run(cstr jobid, cstr capture_path, const finalize_stop_test_t &stop_test, const stop_flag *interrupt);
+    run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t &stop_test,
+        const stop_flag *interrupt);
     int execute(int &outcome);
 
 private:
@@ -26,9 +31,10 @@ private:
     void read_pos();
     void save_pos();
     bool recovered() const { return cur_pos_ <= crash_pos_; }
+    bool after_power_cut() const;
     bool is_whole(cstr output) const;
     bool skip_recovered(const char *operation, bool is_done = true);
-    bool note_in_ticket(const char *key, int value) const;
+    bool note_in_ticket(const std::function<int(ktl_cfg_handle_t)> &set) const;
     void finish_job_files();
     void move_logs_to_tmp();
     void move_capture_to(const std::string &folder);
@@ -39,6 +45,12 @@ private:
     void finish();
     bool change_list_flags(std::uint32_t set, std::uint32_t clear);
     std::string image_in_slot(int slot, int error);
+
+    // exec_destination.cpp
+    void open_destination();
+    void check_destination() const;
+    void begin_output(const std::string &file, const std::string &folder);
+    void check_outputs(bool captures_go);
 
     // exec_files.cpp
     bool make_folder(const std::string &folder);
@@ -63,6 +75,7 @@ private:
     void drop_repeated_call();
 
     const std::string jobid_, capture_path_;
+    const std::string noted_folder_; // the identity of the outputs' folder for an earlier run
     const finalize_stop_test_t &stop_test_;
     const stop_flag *interrupt_;
     const bool collect_errors_;
@@ -83,6 +96,11 @@ private:
     int outcome_ = FINALIZE_READY;
     bool move_log_files_ = false, move_log_files_tmp_ = false;
     std::map<dev_t, unique_fd> unsynced_; // a folder on each file system that was written to
+
+    unique_fd destination_;      // the outputs' folder, until they are complete
+    bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
+    std::unordered_set<std::string> final_outputs_;  // other files are only steps on the way
+    std::set<std::string> outputs_, output_folders_; // that the run has come to
 };
 
 } // namespace ktl::finalize

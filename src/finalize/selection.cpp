@@ -18,7 +18,8 @@ namespace {
 
 std::string conversion_options(const std::string &extension, cstr settings) {
     min_lex_msg_t fields = min_lex_split_msg(settings, '+', ':');
-    std::string compression = min_lex_split_msg_get_str(fields, "tiff_compr", "none");
+    std::string compression =
+        min_lex_split_msg_get_str(fields, extension == "pdf" ? "pdf_compr" : "tiff_compr", "none");
     std::string mode = min_lex_split_msg_get_str(fields, "colormode", "truecolor");
     const char *colour = mode == "photo" || mode == "lineart" ? "-monochrome -depth 1 "
                          : mode == "grayscale"                ? "-colorspace gray -depth 8 "
@@ -27,7 +28,7 @@ std::string conversion_options(const std::string &extension, cstr settings) {
         return format("-format bmp -compress none %s", colour);
     if (extension == "png" && mode == "lineart")
         return format("-format png -monochrome %s", colour);
-    if (extension != "tif")
+    if (extension != "tif" && extension != "pdf")
         return "";
     if (compression == "lzw" || compression == "deflate")
         return format(" -format tiff -compress %s %s -define tiff:predictor=1",
@@ -37,15 +38,19 @@ std::string conversion_options(const std::string &extension, cstr settings) {
                   compression == "jpeg" ? " -colorspace sRGB " : "", colour);
 }
 
+bool has_image(const img_list_page_t &page) {
+    return page.entry.flag & IMG_FLAG_IMAGE;
+}
+
 // Id and version of each.
 std::optional<std::set<std::pair<std::string, int>>> images_of(file_list_t &list) {
     std::optional<std::vector<img_list_page_t>> pages = img_list_get_pages(list);
     if (!pages)
         return std::nullopt;
     std::set<std::pair<std::string, int>> images;
-    for (const auto &[slot, entry] : *pages)
-        if (entry.flag & IMG_FLAG_IMAGE)
-            images.emplace(entry.image.str(), entry.image_version);
+    for (const img_list_page_t &page : *pages)
+        if (has_image(page))
+            images.emplace(page.entry.image.str(), page.entry.image_version);
     return images;
 }
 
@@ -72,6 +77,11 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
     std::optional<std::vector<img_list_page_t>> pages = img_list_get_pages(*source);
     if (!pages)
         log.fail(FINALIZE_ERR_READ_LIST, "ERROR(40): Unable to read file list data");
+    std::set<std::string> ids;
+    for (const auto &[slot, entry] : *pages)
+        if (!ids.insert(entry.image.str()).second)
+            log.fail(FINALIZE_ERR_DAMAGED_LIST, "ERROR: Two pages of the list have the number %s",
+                     entry.image.str().c_str());
 
     head->flags |= IMG_HEAD_FINALIZING;
     selection_t selected{
@@ -80,7 +90,8 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
         log.fail(FINALIZE_ERR_OPEN_LIST, "ERROR(15): Unable to open ->%s<-", path.c_str());
     bool by_mark = selection == FINALIZE_MARKED_IMAGES || selection == FINALIZE_MARKED_IMAGES_NORMAL;
     file_list_begin(*selected.list);
-    for (auto [slot, entry] : *pages) {
+    for (int place = 0; auto [slot, entry] : *pages) {
+        place++;
         bool wanted = by_mark
                           ? entry.uflags & IMG_UFLAG_MARKED
                           : selection != FINALIZE_WITHOUT_PLACEHOLDER || !(entry.flag & IMG_FLAG_PLACEHOLDER);
@@ -91,12 +102,15 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
         if (by_mark)
             entry.uflags &= ~IMG_UFLAG_MARKED;
         selected.images += wanted;
+        selected.places.push_back(place);
         selected.pages.push_back({img_list_add(*selected.list, entry), entry});
         if (selected.pages.back().slot <= 0)
             log.fail(FINALIZE_ERR_APPEND_LIST, "ERROR: Unable to append to ->%s<-", path.c_str());
     }
     if (file_list_commit(*selected.list) != 0)
         log.fail(FINALIZE_ERR_APPEND_LIST, "ERROR: Unable to write ->%s<-", path.c_str());
+    if (std::ranges::none_of(selected.pages, has_image))
+        log.fail(FINALIZE_ERR_NO_OUTPUT, "ERROR: The selected pages hold no image");
     return selected;
 }
 

@@ -12,8 +12,9 @@ struct selection_t {
     std::unique_ptr<file_list_t> list; // beside the job's own, and marked as being finalized
     img_list_head_t head;
     std::vector<img_list_page_t> pages;
-    int images = 0;         // the pages that were asked for
-    int images_scanned = 0; // all pages of the job
+    std::vector<int> places; // theirs in the job, from 1
+    int images = 0;          // the pages that were asked for
+    int images_scanned = 0;  // all pages of the job
 };
 
 // Keeps other programs out of the job, whose new pages would be left out or deleted. Throws a failure when
@@ -29,7 +30,7 @@ bool covers_job(file_list_t &selected, cstr capture_path);
 // A page that was cut or turned after its scan is converted back to the format of that scan.
 struct rescan_recovery_t {
     std::string extension;
-    std::string options; // for ImageMagick
+    std::string options; // for ImageMagick; those of a TIFF file when the extension is "pdf"
 };
 // None when the info file does not tell.
 std::optional<rescan_recovery_t> rescan_recovery(cstr info_file);

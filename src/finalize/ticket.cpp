@@ -103,6 +103,11 @@ void finalize_marker_remove(cstr jobid, std::initializer_list<finalize_marker> w
         tvk_unlink(finalize_marker_path(jobid, marker));
 }
 
+void finalize_mark_modified(cstr jobid) {
+    if (finalize_marker_exists(jobid, ready))
+        finalize_marker_move(jobid, ready, modified);
+}
+
 int finalize_get_status(cstr jobid) {
     return jobid.empty() ? 0 : status_by_markers(base_path(jobid));
 }
@@ -157,6 +162,7 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .user = text("FinalizeJob.FinalizeUser"),
             .ktl_user = text("FinalizeJob.KtlFinalizeUser"),
             .image_path = text(FINALIZE_KEY_IMAGE_PATH),
+            .image_folder = text(FINALIZE_KEY_IMAGE_FOLDER),
             .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE),
             .outcome = number(FINALIZE_KEY_OUTCOME)};
 }

@@ -34,6 +34,10 @@ enum : int {
     FINALIZE_WITHOUT_PLACEHOLDER = 6
 };
 
+// Whose outputs must be new. Those of a job are its images with all that lies beside them, and its texts
+// where they have a folder of their own.
+enum : int { FINALIZE_MERGE_ALL = 1, FINALIZE_MERGE_IMAGES = 2, FINALIZE_MERGE_TEXTS = 3 };
+
 struct finalize_ticket_t {
     std::string jobid;
     std::string capture_path;
@@ -42,18 +46,20 @@ struct finalize_ticket_t {
     int selection = FINALIZE_ALL_IMAGES;
     int delete_job = FINALIZE_KEEP_JOB;
     int del_dst_dir = 0;     // empty the destination first
-    int merge = 0;           // every output must be new
+    int merge = 0;           // FINALIZE_MERGE_, or 0 where files may be overwritten
     int delete_previous = 0; // first delete what the last run made
     int create_time = 0;
     std::string user, ktl_user; // of the system, and of the workstation
 
     // Added on the way
     std::string image_path;
-    int output_complete = 0; // everything is made and on disk, and the deletion of the job has begun
-    int outcome = 0;         // the state in which a run has ended well; the queue may not have heard of it
+    std::string image_folder; // which folder that was when a run began to write, see run.h
+    int output_complete = 0;  // everything is made and on disk, and the deletion of the job has begun
+    int outcome = 0;          // the state in which a run has ended well; the queue may not have heard of it
 };
 
 inline constexpr const char *FINALIZE_KEY_IMAGE_PATH = "FinalizeJob.ImagePath";
+inline constexpr const char *FINALIZE_KEY_IMAGE_FOLDER = "FinalizeJob.ImageFolder";
 inline constexpr const char *FINALIZE_KEY_OUTPUT_COMPLETE = "FinalizeJob.OutputComplete";
 inline constexpr const char *FINALIZE_KEY_OUTCOME = "FinalizeJob.Outcome";
 
@@ -64,6 +70,8 @@ std::vector<std::string> finalize_marked_jobs(finalize_marker marker);
 // Failures are logged.
 bool finalize_marker_move(cstr jobid, finalize_marker from, finalize_marker to);
 void finalize_marker_remove(cstr jobid, std::initializer_list<finalize_marker> markers);
+// A finalized job counts as edited from here on: what was delivered may lack something of it.
+void finalize_mark_modified(cstr jobid);
 
 // A state of status.h, by the first marker that exists; 0 for none, and for a job finalized and deleted.
 int finalize_get_status(cstr jobid);

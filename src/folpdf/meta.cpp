@@ -62,8 +62,8 @@ void rdf_output(const meta_t *meta, const char *prefix, const meta_item_t &item)
         return;
     const char *language = form == META_ALT ? " xml:lang=\"x-default\"" : "";
     mprintf(meta, "<%s:%s>\r\n<rdf:%s>\r\n", prefix, name, list);
-    // An alternative has one entry a language. Escaped after the split: entities hold a ";".
-    for (const std::string &part : form == META_ALT ? std::vector{item.value} : strsplit(item.value))
+    // Escaped after the split: entities hold a ";".
+    for (const std::string &part : form == META_BAG ? strsplit(item.value) : std::vector{item.value})
         mprintf(meta, "<rdf:li%s>%s</rdf:li>", language, meta_data_xml_escape(part).c_str());
     mprintf(meta, "\r\n</rdf:%s>\r\n</%s:%s>\r\n", list, prefix, name);
 }

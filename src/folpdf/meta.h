@@ -19,8 +19,8 @@ enum : int {
     META_NS_XMP_RIGHTS = 5,
 
     META_SIMPLE = 0,
-    META_SEQ = 0x10000, // ordered, of the parts of the value between "," and ";"
-    META_BAG = 0x20000, // the same without an order
+    META_SEQ = 0x10000, // a list of this one text: an author may be "Doe, Jane", as in the dictionary
+    META_BAG = 0x20000, // a list of the parts of the value between "," and ";"
     META_ALT = 0x30000  // a text that could be there in other languages too
 };
 enum : int { META_IN_PDF = 2, META_IN_XMP = 4 }; // flags

@@ -100,7 +100,7 @@ struct img_list_entry_t {
     std::int32_t split_page = 0;
     std::int32_t split_count = 0;
     std::int32_t split_group = 0; // the pages that were stored together share one
-    std::int32_t group = 0;
+    std::int32_t group = 0; // of a part: the number of the saved version that it was cut from (page_files.h)
     std::uint32_t scan_time = 0;
     std::int32_t image_version = 0; // how many earlier versions are saved
     ktl::record_text<12> image;     // the id of its files

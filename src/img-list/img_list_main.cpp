@@ -7,8 +7,6 @@
 #include "img-list/img_store.h"
 #include "img-name/img_msg.h"
 
-#include <filesystem>
-
 namespace {
 
 constexpr const char *usage = "usage: %s CAPTURE_FOLDER option...\n"
@@ -101,15 +99,11 @@ int main_img_list(int argc, char **argv) {
 }
 
 int main_img_msg(int argc, char **argv) {
-    // CAPTURE/info/FOLDER/NUMBER.ktl-msg
-    std::error_code error;
-    const std::filesystem::path file = std::filesystem::canonical(argc > 1 ? argv[1] : "", error);
-    if (error || file.extension() != ".ktl-msg")
-        return fail(__func__, argc > 1 ? argv[1] : "");
-    const std::filesystem::path folder = file.parent_path();
-    const std::string capture = folder.parent_path().parent_path(), id = folder.filename() / file.stem();
+    const char *file = argc > 1 ? argv[1] : "";
+    if (check_file_exist_read(file) != 0)
+        return fail(__func__, file);
     std::printf("IMG_MSG Print Start:\n%sIMG_MSG Print Ende:\n",
-                tvk_usr_msg_read_history(capture, id).value_or("").c_str());
+                img_msg_read_history(file).value_or("").c_str());
     return 0;
 }
 

@@ -8,12 +8,24 @@
 #include "common/ktl_home.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_files.h"
+#include "img-list/page_index.h"
 #include "img-list/page_info.h"
 #include "img-name/img_msg.h"
+
+#include <ranges>
+#include <set>
 
 using namespace ktl::pages;
 
 namespace {
+
+// What shows that an operator has worked on a page.
+constexpr std::initializer_list<const char *> typed_texts = {"user_name", "user_text"};
+
+// Whether it is a part of that version of the page, or of a later one.
+bool is_cut_from(const img_list_entry_t &part, const img_list_entry_t &page, int version) {
+    return part.group >= version_number(page, version) && part.group < version_number(page, max_versions);
+}
 
 // True when that changed the word.
 bool set_bits(std::uint32_t &word, std::uint32_t bits, bool on) {
@@ -65,9 +77,10 @@ bool img_store::load() {
     list_ = img_list_open(ktl_gen_file_list_path(capture_));
     auto head = list_ ? img_list_get_head(*list_) : std::nullopt;
     auto pages = head ? img_list_get_pages(*list_) : std::nullopt;
-    auto is_sound = [](const img_list_page_t &page) {
-        return page_id_number(page.entry.image.str()) && page.entry.image_version >= 0
-               && page.entry.image_version <= max_versions;
+    std::set<std::string> ids;
+    auto is_sound = [&](const img_list_page_t &page) {
+        return page_id_number(page.entry.image.str()) && ids.insert(page.entry.image.str()).second
+               && page.entry.image_version >= 0 && page.entry.image_version <= max_versions;
     };
     if (!pages || head->next_id < 1 || !std::ranges::all_of(*pages, is_sound))
         return false;
@@ -143,6 +156,19 @@ void img_store::changed(int place) const {
         on_change(place);
 }
 
+img_store::mark img_store::keep_place(int place) {
+    std::erase_if(marks_, [](const auto &mark) { return mark.expired(); });
+    const auto mark = std::make_shared<int>(place);
+    marks_.push_back(mark);
+    return mark;
+}
+
+void img_store::move_marks(int place, int by) {
+    for (const auto &mark : marks_)
+        if (const auto kept = mark.lock(); kept && *kept > place)
+            *kept += by;
+}
+
 std::string img_store::trash() const {
     return gen_path({capture_, "tmp", "deleted"});
 }
@@ -157,16 +183,22 @@ bool img_store::remove(int place) {
     if (!is_editable(place))
         return false;
     const img_list_entry_t page = entry(place);
+    const std::string next = has(place + 1) ? entry(place + 1).image.str() : "";
+    const bool inherits = !next.empty() && page_index_hand_on(capture_, page.image.str(), next);
     img_list_head_t head = head_;
     counter(head, page, CNT_DELETED_FRONT)++;
-    if (!write_list(head, [&] { return file_list_del(*list_, slot_at(place)) == 0; }))
+    if (!write_list(head, [&] { return file_list_del(*list_, slot_at(place)) == 0; })) {
+        if (inherits)
+            page_index_take_back(capture_, page.image.str(), next);
         return false;
+    }
     pages_.erase(pages_.begin() + place - 1);
     drop_deleted();
     // What stays behind is found where it belongs when the page comes back.
     if (!move_all(capture_, trash(), page))
         LogPrint(1, "img_store: WARNING files of the deleted page %s stay\n", page.image.str().c_str());
-    deleted_ = deleted_page{page, place};
+    move_marks(place, -1);
+    deleted_ = deleted_page{page, keep_place(place), inherits ? next : ""};
     changed(place);
     return true;
 }
@@ -193,6 +225,12 @@ bool img_store::insert_deleted(int place) {
            }))
         return false;
     pages_.insert(pages_.begin() + place - 1, page);
+    const std::string id = page.entry.image.str(), next = has(place + 1) ? entry(place + 1).image.str() : "";
+    if (place != deleted_place())
+        page_index_hold(capture_, id, next);
+    else if (next == deleted_->heir)
+        page_index_take_back(capture_, id, next);
+    move_marks(place - 1, 1);
     deleted_.reset();
     changed(place);
     return true;
@@ -206,6 +244,8 @@ bool img_store::move(int place, int to) {
     const img_list_page_t page = pages_[std::size_t(place - 1)];
     pages_.erase(pages_.begin() + place - 1);
     pages_.insert(pages_.begin() + to - 1, page);
+    move_marks(place, -1);
+    move_marks(to, 1);
     changed(std::min(place, to));
     return true;
 }
@@ -223,27 +263,97 @@ bool img_store::change_entries(int first, int last, const std::function<bool(img
     return true;
 }
 
-bool img_store::undo_rescan(int place, bool all) {
+bool img_store::is_as_cut(const img_list_entry_t &page, int version) const {
+    const std::string id = page.image.str();
+    auto text = [&](cstr of, const char *key) {
+        return page_info_get(path_of(capture_, IMG_DATA_INFO, of), key).value_or("");
+    };
+    return page.image_version == version && std::ranges::all_of(typed_texts, [&](const char *key) {
+               return text(id, key) == text(version_id(id, version - 1), key);
+           });
+}
+
+std::optional<img_store::undone> img_store::undo_rescan(int place, bool all) {
     if (!is_editable(place) || entry(place).image_version < 1)
-        return false;
+        return std::nullopt;
+    const img_list_entry_t page = entry(place);
+    if (!page.group)
+        return restore_version(place, all ? 0 : page.image_version - 1);
+    if (page.image_version > 1) { // first what was done to the part
+        const auto part = restore_version(place, all ? 1 : page.image_version - 1);
+        return part && all ? undo_rescan(part->place, all) : part;
+    }
+    // A part is younger than its page. In a damaged list it might not be, and lead round in a circle.
+    const std::string id = page.image.str(), owner = version_owner(page.group);
+    const int whole = owner < id ? place_of(owner) : 0;
+    if (!whole || !is_as_cut(entry(whole), page.group % max_versions + 1)) {
+        auto result = restore_version(place, 0);
+        if (result && whole)
+            result->parts_stay = true;
+        return result;
+    }
+    // What was typed on the part goes back with it.
+    for (const char *key : typed_texts)
+        if (const auto text = page_info_get(file(place, IMG_DATA_INFO), key);
+            text != page_info_get(file(whole, IMG_DATA_INFO), key) && !set_text(whole, key, text))
+            return std::nullopt;
+    if (!carry_texts(capture_, id, version_id(id, 0), typed_texts))
+        return std::nullopt;
+    return all ? undo_rescan(whole, all) : restore_version(whole, page.group % max_versions);
+}
+
+std::optional<img_store::undone> img_store::restore_version(int place, int version) {
     img_list_entry_t page = entry(place);
-    page.image_version = all ? 0 : page.image_version - 1;
-    const std::string saved = version_id(page.image.str(), page.image_version);
+    const std::string id = page.image.str(), saved = version_id(id, version);
     const std::uint32_t files = flags_on_disk(capture_, saved);
     if (!(files & IMG_FLAG_IMAGE)) {
         LogPrint(1, "img_store: ERROR version %s is missing\n", saved.c_str());
-        return false;
+        return std::nullopt;
     }
-    page.flag = files | (page.flag & IMG_FLAG_MESSAGE) | (page.image_version ? IMG_FLAG_VIRTUAL_RESCAN : 0u);
+    page.image_version = version;
+    page.flag = files | (page.flag & IMG_FLAG_MESSAGE) | (version ? IMG_FLAG_VIRTUAL_RESCAN : 0u);
     page.format = std::max(tvk_read_img_format(path_of(capture_, IMG_DATA_IMAGE, saved)), 0);
     // What was typed since then belongs to the page, not to its version.
-    if (!carry_texts(capture_, page.image.str(), saved, {"user_name", "masking_name", "user_text"}))
-        return false;
-    if (!change_entries(place, place, [&](img_list_entry_t &listed) { return listed = page, true; }))
-        return false;
+    if (!carry_texts(capture_, id, saved, {"user_name", "masking_name", "user_text"}))
+        return std::nullopt;
+
+    // A part that is taken back to its first version is the whole page, too, and the other parts go.
+    const std::int32_t siblings = version ? 0 : std::exchange(page.group, 0);
+    undone result{place, false};
+    std::vector<std::pair<int, img_list_entry_t>> changes{{place, page}};
+    std::vector<int> gone;
+    for (int other = 1; other <= count(); other++) {
+        const img_list_entry_t &part = entry(other);
+        if (other == place || !(is_cut_from(part, page, version) || (siblings && part.group == siblings)))
+            continue;
+        if (is_as_cut(part, 1)) {
+            gone.push_back(other);
+        } else {
+            changes.emplace_back(other, part).second.group = 0;
+            result.parts_stay = true;
+        }
+    }
+    for (int part : gone)
+        if (has(part + 1))
+            page_index_hand_on(capture_, entry(part).image.str(), entry(part + 1).image.str());
+    auto set = [&](const auto &one) { return img_list_set_entry(*list_, slot_at(one.first), one.second); };
+    auto remove = [&](int part) { return file_list_del(*list_, slot_at(part)) == 0; };
+    if (!write_list(head_,
+                    [&] { return std::ranges::all_of(changes, set) && std::ranges::all_of(gone, remove); }))
+        return std::nullopt;
+    for (const auto &[changed_one, its_entry] : changes)
+        pages_[std::size_t(changed_one - 1)].entry = its_entry;
     const bool restored = settle_versions(capture_, page);
-    changed(place);
-    return restored;
+    for (int part : gone | std::views::reverse) {
+        remove_all(capture_, entry(part));
+        pages_.erase(pages_.begin() + part - 1);
+        move_marks(part, -1);
+        result.place -= part < place;
+    }
+    if (deleted_ && is_cut_from(deleted_->entry, page, version))
+        deleted_->entry.group = 0;
+    changed(gone.empty() ? result.place : std::min(result.place, gone.front()));
+    return restored ? std::optional(result) : std::nullopt;
 }
 
 bool img_store::purge_versions(int place) {
@@ -261,8 +371,19 @@ bool img_store::purge_versions(int place) {
             return false;
     }
     ktl::sync_folder(file(place, IMG_DATA_IMAGE));
-    return change_entries(place, place,
-                          [](img_list_entry_t &page) { return std::exchange(page.image_version, 0) != 0; });
+    const img_list_entry_t purged = entry(place);
+    if (deleted_ && is_cut_from(deleted_->entry, purged, 0))
+        deleted_->entry.group = 0;
+    int first = place, last = place;
+    for (int other = 1; other <= count(); other++)
+        if (is_cut_from(entry(other), purged, 0))
+            first = std::min(first, other), last = std::max(last, other);
+    return change_entries(first, last, [&](img_list_entry_t &page) {
+        const bool is_purged = page.image.str() == purged.image.str();
+        if (is_purged)
+            page.image_version = 0;
+        return (is_purged || is_cut_from(page, purged, 0)) && (page.group = 0, true);
+    });
 }
 
 bool img_store::set_bit(int place, std::uint32_t img_list_entry_t::*field, std::uint32_t bit, bool on) {

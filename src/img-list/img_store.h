@@ -16,7 +16,8 @@ enum : int {
     IMG_MODE_INSERT = 2,         // before the current page
     IMG_MODE_REPLACE = 3,        // the first in its stead, the others behind it
     IMG_MODE_INSERT_DELETED = 4, // as insert
-    IMG_MODE_VIRTUAL_RESCAN = 5  // as replace, but the page keeps its id, and what it was as a version
+    IMG_MODE_VIRTUAL_RESCAN = 5, // as replace, but the page keeps its id, and what it was as a version
+    IMG_MODE_BEHIND = 6          // as insert, but it belongs to the page before that place
 };
 
 // What is handed over for a page.
@@ -30,7 +31,12 @@ enum : int {
     IMG_DATA_PAGE_INDEX = 9,
     IMG_DATA_PLACEHOLDER = 10 // no file: the page stands for one that is scanned later
 };
-enum : int { IMG_ACTION_MOVE = 1, IMG_ACTION_COPY = 2, IMG_ACTION_IN_PLACE = 3 };
+enum : int {
+    IMG_ACTION_MOVE = 1,
+    IMG_ACTION_COPY = 2,
+    IMG_ACTION_IN_PLACE = 3,
+    IMG_ACTION_MOVE_SYNCED = 4 // the caller has brought the file to disk
+};
 
 struct img_data_t {
     std::optional<std::string> file;
@@ -75,8 +81,15 @@ public:
     // Told when pages came or went or their content or names changed, with the first place concerned.
     std::function<void(int place)> on_change;
 
+    // A place that moves with the pages around it: what comes in just there goes behind it, unless it belongs
+    // to the page before.
+    using mark = std::shared_ptr<const int>;
+    mark keep_place(int place);
+
     // The scan transaction: begin, then for every page new_image and its data, then commit or abort.
-    enum class origin { scan, import, copy }; // decides what is counted
+    // Where the pages come from decides what is counted. A part was cut from the page that was rescanned
+    // last, as are all but the first page of a rescan.
+    enum class origin { scan, import, copy, part };
     // False while one is open, and when the mode needs a page that is not at `place`.
     [[nodiscard]] bool begin(int mode, int place, origin from = origin::scan);
     [[nodiscard]] bool new_image(int format);
@@ -94,15 +107,19 @@ public:
     // The page becomes the one deleted page; an earlier one is gone for good.
     [[nodiscard]] bool remove(int place);
     bool has_deleted() const { return deleted_.has_value(); }
-    // Where the deleted page was, as long as no page has come since; else 0.
-    int deleted_place() const { return deleted_ ? deleted_->place : 0; }
+    int deleted_place() const { return deleted_ ? *deleted_->place : 0; } // where it belongs
     [[nodiscard]] bool insert_deleted(int place);
 
     // Afterwards the page is at place `to`.
     [[nodiscard]] bool move(int place, int to);
 
-    // Back to the version before the last virtual rescan, or before the first. False without one.
-    [[nodiscard]] bool undo_rescan(int place, bool all);
+    // Back to the version before the last virtual rescan, or before the first. Parts that were cut from the
+    // page go with it, and a part goes back into its page; but what has been changed since stays.
+    struct undone {
+        int place; // of the page that is whole again
+        bool parts_stay;
+    };
+    [[nodiscard]] std::optional<undone> undo_rescan(int place, bool all); // nothing without a version
     // Removes the saved versions of a page, which stays as it is now.
     [[nodiscard]] bool purge_versions(int place);
 
@@ -117,19 +134,21 @@ private:
     struct new_page {
         img_list_entry_t entry;
         std::optional<std::string> user_name; // as typed
+        std::string typed_before;             // the info file of the page that it replaces
     };
     struct transaction {
         int mode, place;
         origin from;
         std::vector<new_page> pages;
-        std::vector<std::string> files; // stored so far
+        std::vector<std::string> files; // stored so far, without the info files, which are written anew
 
         bool rescans() const { return mode == IMG_MODE_VIRTUAL_RESCAN; }
         bool replaces() const { return mode == IMG_MODE_REPLACE || rescans(); }
     };
     struct deleted_page {
         img_list_entry_t entry;
-        int place;
+        mark place;
+        std::string heir; // the page that took over what was typed on this one
     };
 
     img_store() = default;
@@ -144,6 +163,12 @@ private:
     bool change_entries(int first, int last, const std::function<bool(img_list_entry_t &)> &change);
     bool set_bit(int place, std::uint32_t img_list_entry_t::*field, std::uint32_t bit, bool on);
     void changed(int place) const;
+    // Pages came (or went, when negative) behind the one at `place`.
+    void move_marks(int place, int by);
+
+    // Whether the rescan that made this version is the last thing that was done to the page.
+    bool is_as_cut(const img_list_entry_t &page, int version) const;
+    std::optional<undone> restore_version(int place, int version);
 
     bool inherit(new_page &page, const img_list_entry_t &old);
     bool write_info(new_page &page);
@@ -163,4 +188,6 @@ private:
     bool half_committed_ = false; // the file is, or will be, ahead of head_ and pages_
     std::optional<transaction> transaction_;
     std::optional<deleted_page> deleted_;
+    std::vector<std::weak_ptr<int>> marks_;
+    std::int32_t cut_from_ = 0; // by the last rescan; see img_list_entry_t
 };

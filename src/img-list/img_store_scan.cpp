@@ -12,7 +12,8 @@
 #include <atomic>
 #include <ctime>
 #include <fcntl.h>
-#include <set>
+#include <future>
+#include <ranges>
 
 using namespace ktl::pages;
 
@@ -29,17 +30,22 @@ bool is_file(const img_data_t &data) {
     return data.file && data.typ != IMG_DATA_USER_NAME && data.typ != IMG_DATA_PLACEHOLDER;
 }
 
+bool is_moved(const img_data_t &data) {
+    return data.action == IMG_ACTION_MOVE || data.action == IMG_ACTION_MOVE_SYNCED;
+}
+
 bool needs_copy(cstr capture, const img_data_t &data, struct stat &file) {
     struct stat folder {};
     return is_file(data) && tvk_stat(data.file, file) == 0 && tvk_stat(capture, folder) == 0
-           && (data.action != IMG_ACTION_MOVE || file.st_dev != folder.st_dev);
+           && (!is_moved(data) || file.st_dev != folder.st_dev);
 }
 
 bool store_file(const img_data_t &data, const std::string &target) {
     if (!make_folder_for(target))
         return false;
-    if (data.action == IMG_ACTION_MOVE)
-        return img_store_sync_file(data.file) && tvk_move_file(data.file, target) == 0;
+    if (is_moved(data))
+        return (data.action == IMG_ACTION_MOVE_SYNCED || img_store_sync_file(data.file))
+               && tvk_move_file(data.file, target) == 0;
     // A file that is said to be in place and is not is copied there.
     return tvk_copy_file(data.file, target, COPY_SHARED) == 0 && img_store_sync_file(target);
 }
@@ -68,15 +74,19 @@ bool img_store_is_slow(cstr capture, const img_data_t &data) {
 }
 
 bool img_store_stage(cstr capture, img_data_t &data) {
-    if (struct stat file{}; !needs_copy(capture, data, file))
-        return !is_file(data) || img_store_sync_file(data.file);
-    const std::string staged = img_store_tmp_file(capture);
-    if ((data.action == IMG_ACTION_MOVE ? tvk_move_file(data.file, staged)
-                                        : tvk_copy_file(data.file, staged, COPY_SHARED))
-        != 0)
+    if (!is_file(data))
+        return true;
+    if (struct stat file{}; needs_copy(capture, data, file)) {
+        const std::string staged = img_store_tmp_file(capture);
+        if ((is_moved(data) ? tvk_move_file(data.file, staged)
+                            : tvk_copy_file(data.file, staged, COPY_SHARED))
+            != 0)
+            return false;
+        data.file = staged;
+    } else if (data.action != IMG_ACTION_MOVE_SYNCED && !img_store_sync_file(data.file)) {
         return false;
-    data.file = staged;
-    data.action = IMG_ACTION_MOVE;
+    }
+    data.action = IMG_ACTION_MOVE_SYNCED;
     return true;
 }
 
@@ -124,10 +134,10 @@ bool img_store::new_image(int format) {
 bool img_store::put_data(const img_data_t &data) {
     if (!transaction_ || transaction_->pages.empty())
         return refuse("put_data", "no new image");
-    auto &[page, user_name] = transaction_->pages.back();
+    img_list_entry_t &page = transaction_->pages.back().entry;
     if (data.typ == IMG_DATA_USER_NAME) {
         if (data.file)
-            user_name = data.file;
+            transaction_->pages.back().user_name = data.file;
         return true;
     }
     if (data.typ == IMG_DATA_PLACEHOLDER) {
@@ -146,7 +156,8 @@ bool img_store::put_data(const img_data_t &data) {
     if (!store_file(data, target))
         return refuse("put_data", ("store " + *data.file).c_str());
 
-    transaction_->files.push_back(target);
+    if (data.typ != IMG_DATA_INFO)
+        transaction_->files.push_back(target);
     for (const content_kind &kind : contents)
         if (kind.typ == data.typ)
             page.flag |= kind.flag;
@@ -171,6 +182,7 @@ bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
         page.entry.flag |= IMG_FLAG_VIRTUAL_RESCAN;
         page.entry.image_version = old.image_version + 1;
         page.entry.split_group = old.split_group;
+        page.entry.group = old.group;
         // Its info file was copied when the work began, and the operator may have typed on since.
         if (transaction_->from == origin::copy
             && !carry_texts(capture_, version_id(id, old.image_version), id, {"user_name", "user_text"}))
@@ -183,8 +195,8 @@ bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
                 return false;
         }
     }
-    if (!page.user_name && !(page.entry.flag & IMG_FLAG_INFO))
-        page.user_name = page_info_get(path_of(capture_, IMG_DATA_INFO, old_id), "user_name");
+    page.typed_before = path_of(capture_, IMG_DATA_INFO,
+                                transaction_->rescans() ? version_id(id, old.image_version) : old_id);
     if (tvk_exists(path_of(capture_, messages, id))) {
         img_msg_delete(capture_, id, "FinalizeExec");
         if (img_msg_present(capture_, id))
@@ -200,6 +212,10 @@ bool img_store::write_info(new_page &page) {
     if (!page.entry.scan_time)
         page.entry.scan_time = std::uint32_t(std::time(nullptr));
     std::shared_ptr<ktl_cfg_t> info = page_info_open(file);
+    for (const char *key : {"user_name", "masking_name", "user_text"})
+        if (const auto text = cstr(page_info_get(page.typed_before, key)).not_empty();
+            text && ktl_cfg_id_get_str(&info->item, key, "").empty())
+            ktl_cfg_id_set_str(&info->item, key, text);
     page_info_complete(*info, page.entry);
     if (page.user_name)
         ktl_cfg_id_set_str(&info->item, "user_name", page.user_name);
@@ -218,20 +234,30 @@ bool img_store::finish_pages() {
         return refuse("commit", "a page has no image");
     if (open.replaces() && !inherit(open.pages.front(), entry(open.place)))
         return refuse("commit", "copy messages and page index");
+    if (open.rescans())
+        cut_from_ = version_number(entry(open.place), entry(open.place).image_version);
+    const std::span parts = std::span(open.pages)
+                                .subspan(open.from == origin::part ? 0
+                                         : open.rescans()          ? 1
+                                                                   : open.pages.size());
     // Finalize writes a rescanned page in the format of its original, and so it shall the other parts of it.
-    for (std::size_t i = 1; open.rescans() && i < open.pages.size(); i++) {
-        img_list_entry_t &part = open.pages[i].entry;
+    for (img_list_entry_t &part : parts | std::views::transform(&new_page::entry)) {
         part.flag |= IMG_FLAG_VIRTUAL_RESCAN;
         part.image_version = 1;
-        if (!share_original(capture_, open.pages.front().entry.image.str(), part.image.str()))
+        part.group = cut_from_;
+        if (!share_original(capture_, version_owner(cut_from_), part.image.str()))
             return refuse("commit", "save version");
     }
+    // The names of the other files go to disk while the info files are written.
+    const std::future<void> named = std::async([&open] { sync_folders(open.files); });
     if (!std::ranges::all_of(open.pages, [&](new_page &page) { return write_info(page); }))
         return refuse("commit", "write info file");
-    std::set<std::string> synced;
-    for (const std::string &file : open.files)
-        if (synced.insert(*tvk_split_path(file)).second)
-            ktl::sync_folder(file);
+    // What is typed on a part from now on is told by the difference.
+    for (const new_page &part : parts)
+        if (const std::string id = part.entry.image.str();
+            !carry_texts(capture_, id, version_id(id, 0), {"user_name", "user_text"}))
+            return refuse("commit", "write info file");
+    named.wait();
     return true;
 }
 
@@ -251,7 +277,7 @@ img_list_head_t img_store::head_after_commit() const {
 int img_store::commit() {
     if (!transaction_)
         return 0;
-    const int place = transaction_->place;
+    const int place = transaction_->place, behind = place - (transaction_->mode == IMG_MODE_BEHIND);
     const bool replaces = transaction_->replaces(), rescans = transaction_->rescans();
     std::vector<img_list_page_t> added;
     auto link_pages = [&] {
@@ -290,8 +316,7 @@ int img_store::commit() {
                 tvk_unlink(path_of(capture_, kind.typ, old.image.str())); // it shows the old version
     }
     pages_.insert(pages_.begin() + place - 1, added.begin(), added.end());
-    if (deleted_)
-        deleted_->place = 0;
+    move_marks(behind, int(added.size()) - replaces);
     changed(place);
     return place + int(added.size()) - 1;
 }

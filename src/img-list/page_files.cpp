@@ -9,7 +9,9 @@
 #include "img-list/page_info.h"
 
 #include <fcntl.h>
+#include <future>
 #include <ranges>
+#include <set>
 #include <thread>
 #include <unistd.h>
 
@@ -50,12 +52,23 @@ void remove_file(cstr file) {
     tvk_unlink(file);
 }
 
-// Page files are replaced, never changed in place, so a second name is as good as a copy.
-bool link_or_copy(cstr from, cstr to) {
-    tvk_unlink(to);
-    if (::link(from.c_str(), to.c_str()) != 0)
-        return tvk_copy_file(from, to, COPY_SHARED) == 0;
-    sync_folder(to);
+// Gives the version `to` the files that `wanted` asks for. Page files are replaced, never changed in place,
+// so a second name is as good as a copy.
+template <typename Wanted>
+bool share_contents(cstr capture, cstr from, cstr to, Wanted wanted) {
+    std::vector<std::string> files;
+    for (const content_kind &kind : contents) {
+        const std::string source = path_of(capture, kind.typ, from), target = path_of(capture, kind.typ, to);
+        if (!wanted(kind) || !tvk_exists(source))
+            continue;
+        tvk_unlink(target);
+        if (!make_folder_for(target)
+            || (::link(source.c_str(), target.c_str()) != 0
+                && tvk_copy_file(source, target, COPY_SHARED) != 0))
+            return false;
+        files.push_back(target);
+    }
+    sync_folders(files);
     return true;
 }
 
@@ -90,6 +103,14 @@ std::string version_id(cstr id, int version) {
     return format("%s-%02d", id.c_str(), version);
 }
 
+std::int32_t version_number(const img_list_entry_t &page, int version) {
+    return *page_id_number(page.image.str()) * max_versions + version;
+}
+
+std::string version_owner(std::int32_t number) {
+    return page_id(number / max_versions);
+}
+
 bool make_folder_for(cstr path) {
     const std::string folder = tvk_split_path(path).value_or("");
     if (folder.empty() || tvk_exists(folder))
@@ -98,6 +119,19 @@ bool make_folder_for(cstr path) {
         return false;
     sync_folder(folder);
     return true;
+}
+
+void sync_folders(const std::vector<std::string> &files) {
+    std::set<std::string> folders;
+    for (const std::string &file : files)
+        folders.insert(*tvk_split_path(file) + "/");
+    std::vector<std::future<void>> syncs;
+    for (const std::string &folder : folders)
+        syncs.push_back(std::async(syncs.empty() ? std::launch::deferred // by this thread, when all run
+                                                 : std::launch::async | std::launch::deferred,
+                                   [&folder] { sync_folder(folder); }));
+    for (const std::future<void> &sync : syncs)
+        sync.wait();
 }
 
 std::uint32_t flags_on_disk(cstr capture, cstr id) {
@@ -131,13 +165,15 @@ void remove_all(cstr capture, const img_list_entry_t &entry) {
 
 bool move_all(cstr from, cstr to, const img_list_entry_t &entry) {
     bool moved = true;
+    std::vector<std::string> targets;
     for_each_file(entry, [&](int typ, cstr id) {
         const std::string source = path_of(from, typ, id), target = path_of(to, typ, id);
         if (!tvk_exists(source))
             return;
         moved = make_folder_for(target) && tvk_move_file(source, target) == 0 && moved;
-        sync_folder(target);
+        targets.push_back(target);
     });
+    sync_folders(targets);
     return moved;
 }
 
@@ -152,20 +188,14 @@ bool carry_texts(cstr capture, cstr from_id, cstr to_id, std::initializer_list<c
 
 // The image is saved first and brought back last: as long as anything is left to do, its file tells.
 bool save_version(cstr capture, const img_list_entry_t &entry) {
-    const std::string id = entry.image.str(), saved = version_id(id, entry.image_version);
-    return std::ranges::all_of(contents, [&](const content_kind &kind) {
-        const std::string file = path_of(capture, kind.typ, id);
-        return !(entry.flag & kind.flag) || !tvk_exists(file)
-               || link_or_copy(file, path_of(capture, kind.typ, saved));
-    });
+    const std::string id = entry.image.str();
+    return share_contents(capture, id, version_id(id, entry.image_version),
+                          [&](const content_kind &kind) { return entry.flag & kind.flag; });
 }
 
 bool share_original(cstr capture, cstr from_id, cstr to_id) {
-    return std::ranges::all_of(contents, [&](const content_kind &kind) {
-        const std::string from = path_of(capture, kind.typ, version_id(from_id, 0));
-        const std::string to = path_of(capture, kind.typ, version_id(to_id, 0));
-        return !tvk_exists(from) || (make_folder_for(to) && link_or_copy(from, to));
-    });
+    return share_contents(capture, version_id(from_id, 0), version_id(to_id, 0),
+                          [](const content_kind &) { return true; });
 }
 
 bool settle_versions(cstr capture, const img_list_entry_t &entry) {

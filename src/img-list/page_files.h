@@ -27,7 +27,12 @@ std::int32_t &counter(img_list_head_t &head, const img_list_entry_t &page, img_c
 // Empty for a kind that has no file.
 std::string path_of(cstr capture, int typ, cstr id);
 std::string version_id(cstr id, int version);
+// The number by which a part knows the version that it was cut from, and the id of the page that has it.
+std::int32_t version_number(const img_list_entry_t &page, int version);
+std::string version_owner(std::int32_t number);
 [[nodiscard]] bool make_folder_for(cstr path);
+// Waits until the names of these files are on disk, for all folders at the same time.
+void sync_folders(const std::vector<std::string> &files);
 // The IMG_FLAG_ bits of the files that are there.
 std::uint32_t flags_on_disk(cstr capture, cstr id);
 // The ids of all files of one kind, saved versions included, sorted.

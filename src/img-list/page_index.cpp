@@ -45,6 +45,14 @@ public:
                 if (item->typ != KTL_CFG_TYP_GROUP && !(except && ktl_cfg_search_child(except, item->id)))
                     ktl_cfg_id_set(make(group), item->id, item->typ, item->data);
     }
+    bool is_typed(cstr variable) const {
+        ktl_cfg_handle_t typed = find("typed");
+        return typed && ktl_cfg_search_child(typed, variable);
+    }
+    bool set_typed(const ktl_cfg_item_t &value) const {
+        return ktl_cfg_id_set(make("persistent"), value.id, value.typ, value.data) == 0
+               && ktl_cfg_id_set_int(make("typed"), value.id, 1) == 0;
+    }
 
 private:
     std::shared_ptr<ktl_cfg_t> cfg_;
@@ -62,6 +70,28 @@ value_file read_start(const name_t &name) {
 std::shared_ptr<ktl_cfg_t> open_for_change(cstr capture, cstr image) {
     const std::string path = page_path(capture, page_file::cmd, image);
     return !path.empty() && make_folder_for(path) ? ktl_cfg_new(path, 0) : nullptr;
+}
+
+// Calls `change` for every persistent value that was typed on the page `image`. When one of the results is
+// true the values of the page `next` are written, and the result is true.
+bool change_next(cstr capture, cstr image, cstr next,
+                 const std::function<bool(const value_file &next, const ktl_cfg_item_t &typed)> &change) {
+    const std::shared_ptr<ktl_cfg_t> source = ktl_cfg_open_read(page_path(capture, page_file::cmd, image));
+    std::shared_ptr<ktl_cfg_t> target;
+    bool changed = false;
+    auto change_group = [&](ktl_cfg_handle_t templ) {
+        const value_file typed(source, templ->id);
+        for (const auto &[variable, flag] : typed.values("typed"))
+            if (ktl_cfg_handle_t value = typed.find("persistent." + variable)) {
+                target = target ? target : open_for_change(capture, next);
+                changed |= target && !target->error && change({target, templ->id}, *value);
+            }
+    };
+    if (source)
+        ktl_cfg_group_foreach(&source->item, nullptr, change_group);
+    if (changed && ktl_cfg_write(target.get()) != 0)
+        LogPrint(1, "page_index: ERROR write the values of %s\n", next.c_str());
+    return changed;
 }
 
 // X_previous takes what X holds now.
@@ -149,4 +179,24 @@ bool page_index_edit(cstr capture, cstr templ, cstr image, const std::function<v
         if (old_values[variable] != value)
             ktl_cfg_id_set_int(own.make("typed"), variable, 1);
     return ktl_cfg_write(own.cfg()) == 0;
+}
+
+bool page_index_hand_on(cstr capture, cstr from, cstr next) {
+    return change_next(capture, from, next, [](const value_file &own, const ktl_cfg_item_t &typed) {
+        return !own.is_typed(typed.id) && own.set_typed(typed);
+    });
+}
+
+void page_index_take_back(cstr capture, cstr to, cstr next) {
+    change_next(capture, to, next, [](const value_file &own, const ktl_cfg_item_t &typed) {
+        return own.is_typed(typed.id) && own.values("persistent")[typed.id] == typed.data
+               && ktl_cfg_delete_item_by_id(own.find("typed"), typed.id) == 0;
+    });
+}
+
+void page_index_hold(cstr capture, cstr added, cstr next) {
+    change_next(capture, added, next, [](const value_file &own, const ktl_cfg_item_t &typed) {
+        ktl_cfg_handle_t present = own.find("persistent." + typed.id);
+        return present && !own.is_typed(typed.id) && present->data != typed.data && own.set_typed(*present);
+    });
 }

@@ -31,3 +31,10 @@ void page_indexe_read_result(name_t &name, cstr templ, cstr image);
 // changes holds from this page on, up to the next one where it was typed. False when nothing was written.
 [[nodiscard]] bool page_index_edit(cstr capture, cstr templ, cstr image,
                                    const std::function<void(ktl_cfg_t &values)> &store);
+
+// What a page that comes or goes has to do for the one behind it, lest a chapter changes its name: that one
+// takes over what was typed on a page that goes, unless it has its own (true when there was something); gives
+// it back when the page returns; and keeps what it has when the page comes from elsewhere.
+bool page_index_hand_on(cstr capture, cstr from, cstr next);
+void page_index_take_back(cstr capture, cstr to, cstr next);
+void page_index_hold(cstr capture, cstr added, cstr next);

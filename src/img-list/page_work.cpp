@@ -1,5 +1,6 @@
 #include "img-list/page_work.h"
 
+#include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
@@ -97,6 +98,18 @@ public:
         return image.storage_class == PseudoClass ? 6 : 1;
     }
 
+    // As a scanner's settings describe such a file. Finalize writes the page so again after a change.
+    std::string tiff_settings() const {
+        const CompressionType coding = MagickGetImageCompression(wand());
+        const char *name = coding == Group4Compression || coding == FaxCompression ? "g4"
+                           : coding == LZWCompression || coding == RLECompression  ? "lzw"
+                           : coding == ZipCompression                              ? "deflate"
+                           : coding == JPEGCompression                             ? "jpeg"
+                                                                                   : "none";
+        return ktl::format("fileformat:tiff+tiff_compr:%s", name)
+               + (pdf_colormode() == 2 ? "+colormode:lineart" : "");
+    }
+
     void crop(const tool_area_t &area) {
         const int left = std::max(area.x, 0), right = std::min(area.x + area.w, width());
         const int top = std::max(area.y, 0), bottom = std::min(area.y + area.h, height());
@@ -182,8 +195,9 @@ public:
     }
 
     std::string new_file(int typ) {
-        result_.pages.back().push_back({img_store_tmp_file(capture_), typ, IMG_ACTION_MOVE, like_.format,
-                                        like_.split_count, like_.split_page, like_.side, like_.scan_time});
+        result_.pages.back().push_back({img_store_tmp_file(capture_), typ, IMG_ACTION_MOVE_SYNCED,
+                                        like_.format, like_.split_count, like_.split_page, like_.side,
+                                        like_.scan_time});
         return *result_.pages.back().back().file;
     }
 
@@ -259,6 +273,8 @@ prepared_pages prepare_import(cstr capture, cstr file, const ktl::stop_flag &sto
         std::shared_ptr<ktl_cfg_t> info = page_info_open(maker.new_file(IMG_DATA_INFO));
         ktl_cfg_id_set_int(&info->item, "pdf_colormode", image.pdf_colormode());
         ktl_cfg_id_set_int(&info->item, "pdf_compr", is_jpeg);
+        if (format == IMG_TYPE_TIFF)
+            ktl_cfg_id_set_str(&info->item, "settings", image.tiff_settings());
         maker.describe(*info, image, copy, width, height, image.dpi() ? image.dpi() : 300);
     });
 }

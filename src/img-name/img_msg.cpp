@@ -18,9 +18,8 @@ struct message_t {
     int level;
 };
 
-std::vector<message_t> read_messages(cstr capture, cstr image) {
+std::vector<message_t> read_messages(const std::string &path) {
     std::vector<message_t> messages;
-    std::string path = page_path(capture, page_file::message, image);
     // Most pages have none, which is not worth a log line.
     std::shared_ptr<ktl_cfg_t> cfg = tvk_exists(path) ? ktl_cfg_open_read(path) : nullptr;
     if (!cfg)
@@ -34,6 +33,10 @@ std::vector<message_t> read_messages(cstr capture, cstr image) {
         messages.push_back({group->id, ktl_cfg_id_get_str(group, "src", ""),
                             ktl_cfg_id_get_str(group, "msg", ""), ktl_cfg_id_get_int(group, "level", 0)});
     return messages;
+}
+
+std::vector<message_t> read_messages(cstr capture, cstr image) {
+    return read_messages(page_path(capture, page_file::message, image));
 }
 
 } // namespace
@@ -74,11 +77,15 @@ bool img_msg_present(cstr capture, cstr image) {
     return !read_messages(capture, image).empty();
 }
 
-std::optional<std::string> tvk_usr_msg_read_history(cstr capture, cstr image) {
+std::optional<std::string> img_msg_read_history(cstr file) {
     std::string history;
-    for (const message_t &message : read_messages(capture, image))
+    for (const message_t &message : read_messages(file.str()))
         history += message.source + ": " + message.text + (message.text.ends_with('\n') ? "" : "\n");
     return cstr(history).not_empty();
+}
+
+std::optional<std::string> tvk_usr_msg_read_history(cstr capture, cstr image) {
+    return img_msg_read_history(page_path(capture, page_file::message, image));
 }
 
 std::optional<std::string> tvk_usr_msg_read_history_xml(cstr capture, cstr image) {

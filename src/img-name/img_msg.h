@@ -17,5 +17,7 @@ bool img_msg_present(cstr capture, cstr image);
 
 // All messages of the page, a line "source: text" for each. None when it has none.
 std::optional<std::string> tvk_usr_msg_read_history(cstr capture, cstr image);
+// The same of one message file.
+std::optional<std::string> img_msg_read_history(cstr file);
 // The same as the element usr_msg_history, with one msg element each.
 std::optional<std::string> tvk_usr_msg_read_history_xml(cstr capture, cstr image);

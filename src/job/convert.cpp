@@ -115,8 +115,10 @@ public:
         for (auto [symbol, window] : {std::pair<const char *, std::string>{"KTL_HOTKEY_FILE", "ktl"},
                                       {"PAD_HOTKEY_FILE", "pad"},
                                       {"TOOL_HOTKEY_FILE", "tool"}}) {
-            copy(symbol, window + "-hotkey-file");
-            copy(symbol, window + "-hotkeys");
+            for (const std::string &name : {window + "-hotkey-file", window + "-hotkeys"}) {
+                copy(std::string("DEFAULT_") + symbol, name); // stays where the job has none of its own
+                copy(symbol, name);
+            }
         }
         copy_form("USER_JOB_NAME", "KTL_JOB_VAR_SCRIPT_PATH", "job-index-script");
         copy_form("USER_IMG_CMD", "KTL_IMG_CMD_SCRIPT_PATH", "page-index-script");

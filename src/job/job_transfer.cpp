@@ -4,13 +4,15 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
-#include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "common/ui_port.h"
 #include "job/job_work.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <ctime>
 #include <filesystem>
 #include <unistd.h>
 
@@ -37,12 +39,19 @@ bool lies_in(cstr path, cstr folder) {
 
 bool copy_job(cstr from, cstr to, const ktl::copy_runner &run, cstr failure) {
     ktl::stop_flag stop;
-    auto copy = [&] {
-        return tvk_exists(to) ? copy_dir(from, to, 0, &stop) == 0 : ktl::replace_folder(from, to, {}, &stop);
-    };
-    if (run(copy, stop))
+    if (run([&] { return ktl::replace_folder(from, to, {}, &stop); }, stop))
         return true;
     return !stop.is_set() && fail(failure);
+}
+
+std::string info_file(cstr capture_path) {
+    return gen_path({capture_path, "job/job-info"});
+}
+
+// An import notes itself there. One that leaves the copy where it lies makes it a job with pages of its own.
+bool is_copy_of(cstr folder, cstr capture_path) {
+    std::optional<std::string> info = tvk_read_file_to_mem(info_file(folder));
+    return info && info == tvk_read_file_to_mem(info_file(capture_path));
 }
 
 ktl::job_place choose_place(cstr source, cstr destination) {
@@ -61,6 +70,7 @@ bool adopt(const ktl::job_place &place) {
     auto rename = [&](ktl_cfg_handle_t info) {
         ktl_cfg_id_set_str(info, "workstation_id", ktl_env_get(nullptr, "WORKSTATION_ID"));
         ktl_cfg_id_set_str(info, "job_id", place.job_id);
+        ktl_cfg_id_set_int(info, "job_import_time", int(std::time(nullptr)));
     };
     std::optional<std::string> definition = ktl_cfg_gen_job_files_path(place.capture_path);
     return ktl::update_definition_file(place.capture_path, "job/job-info",
@@ -76,15 +86,22 @@ bool ktl::export_job(cstr capture_path, cstr job_id, cstr folder, const copy_run
     std::string parent = gen_path({folder, ktl_env_get(nullptr, "WORKSTATION_ID")});
     std::string target = gen_path({parent, job_id});
     const char *failure = lingo_get_string("job", "ERROR: Export job");
-    if (!is_template_id(job_id) || lies_in(target, capture_path))
+    if (!is_template_id(job_id) || lies_in(target, capture_path) || lies_in(capture_path, target))
         return fail(failure);
+    if (tvk_exists(target) && !is_copy_of(target, capture_path))
+        return fail(lingo_sym_get_str({{"FOLDER", target}}, "job",
+                                      "ERROR: %FOLDER% is not an earlier export of this job"));
     if (cre_dir(nullptr, parent) != 0)
         return fail(lingo_get_string("job", "ERROR: Create export directory"));
     return copy_job(capture_path, target, run, failure);
 }
 
 bool ktl::holds_job(cstr folder) {
-    return tvk_exists(gen_path({folder, "job/job-info"}));
+    if (tvk_access(info_file(folder), R_OK) == 0)
+        return true;
+    return fail(errno == ENOENT || errno == ENOTDIR
+                    ? lingo_get_string("job", "ERROR: No job present")
+                    : lingo_get_string("job", "ERROR: The job in this folder cannot be read"));
 }
 
 std::optional<ktl::job_place> ktl::import_job(cstr source, cstr destination, const copy_runner &run) {

@@ -52,6 +52,15 @@ bool swap_in(const std::string &fresh, const std::string &dst) {
     return swapped;
 }
 
+// Only below that of the set-up. Any other that is missing lies on a disk or share that is not there just
+// now, and a folder in its place would take the book.
+void make_finalize_path(cstr definition) {
+    std::string path = ktl_cfg_get_str_from_file(definition, "job-index", "finalize_path", "").value_or("");
+    std::string top = ktl_env_get_global_finalize_path();
+    if (!top.empty() && tvk_exists(top) && path.starts_with(top + '/') && cre_dir(nullptr, path) != 0)
+        ktl::report("store_definition: WARNING make >%s<\n", path.c_str());
+}
+
 // The job file comes last: from then on others see the job.
 int complete(const ktl::job_place &place, cstr dir, cstr templ_id, const ktl::job_identifier &identify) {
     if (ktl::store_definition(dir, place.capture_path, templ_id) != 0
@@ -110,6 +119,7 @@ int ktl::store_definition(cstr dir, cstr capture_path, cstr templ_id) {
         report("job_create_cb:ERROR write ktl_job\n");
         return fail(lingo_get_string("job", "ERROR: write job-dir-info file"));
     }
+    make_finalize_path(dir);
     return 0;
 }
 

@@ -36,7 +36,8 @@ private:
 [[nodiscard]] bool replace_folder(cstr src, cstr dst, const std::function<bool(cstr copy)> &adapt = {},
                                   const stop_flag *stop = nullptr);
 
-// Makes the definition in `dir` the active one of a capture folder.
+// Makes the definition in `dir` the active one of a capture folder, and its finalize path below that of the
+// set-up.
 [[nodiscard]] int store_definition(cstr dir, cstr capture_path, cstr templ_id);
 
 // Writes what belongs to this one job into its copy of the definition.

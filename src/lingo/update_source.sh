@@ -2,7 +2,7 @@
 # update_source.sh LINGO SIGNAL_FILE RESULT
 #
 # Writes to RESULT the suite's translation source as the tree needs it now: with the texts that are new, without
-# those that nothing uses. Prints the calls whose texts are no literals and so could not be found.
+# those that nothing uses. Prints the calls whose texts could not be found, since they are no literals.
 # SIGNAL_FILE is the built list of commands, whose labels and help texts stand unmarked in their tables.
 set -eu
 lingo=$(realpath "$1")
@@ -18,10 +18,13 @@ cp share/ktl.lingo-src "$HOME/checked"
 # In a folder the check reads neither C++ sources nor our scripts and definition files by itself.
 files=$(find src share -type f \( -name '*.cpp' -o -name '*.ktl-scr' -o -name job -o -name functions \
   -o -name 'predefined-*' \) | LC_ALL=C sort)
+# These look up what others have marked or written into a script.
+by_variable='base|cfg|common/tesseract|img-name/(builtins/text|index/index_split)|gui/users/user_management'
+by_variable="src/($by_variable|gui/(script/parser|signals/hotkey_(file|generate)|editors/programs/signal_file))"
 status=0
 # shellcheck disable=SC2086
 "$lingo" check "$HOME/checked" $files src share "$signal_file" >"$HOME/report" || status=$?
-grep -E '^(ERROR|WARNING)' "$HOME/report" || true
+grep -E '^(ERROR|WARNING)' "$HOME/report" | grep -vE "$by_variable" || true
 [ $status = 0 ] || exit $status
 
 "$lingo" convert -only-used -compact "$HOME/checked" "$HOME/compact"

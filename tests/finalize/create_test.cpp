@@ -5,6 +5,7 @@
 #include "finalize/create.h"
 #include "finalize/exec.h"
 #include "finalize/selection.h"
+#include "image/tvk_img_check.h"
 #include "img-list/page_info.h"
 #include "img-list/page_work.h"
 #include "test-env/environment.h"
@@ -49,6 +50,12 @@ struct Finalize : testing::Test {
     }
     void make_placeholder(int page) {
         job.change_entry(page, [](img_list_entry_t &entry) { entry.flag = IMG_FLAG_PLACEHOLDER; });
+    }
+    static void turn(const scanned_job &book, int page) {
+        std::unique_ptr<img_store> store = img_store::open(book.place.capture_path);
+        prepared_pages turned = prepare_rescan(store->capture(), store->entry(page), {}, 90, {});
+        ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, page, turned.pages, img_store::origin::copy), page)
+            << turned.error;
     }
     // The widths of its pages in points: 30 for the job's first, and 6 more for each that follows.
     static std::string page_widths(const std::string &pdf) {
@@ -116,7 +123,14 @@ TEST_F(Finalize, ASplitAndTurnedPageComesOutInTheFormatOfItsScan) {
             prepared_pages parts =
                 prepare_rescan(store->capture(), store->entry(1),
                                {{.w = 200, .h = 300}, {.x = 200, .w = 200, .h = 100}}, 90, {});
-            ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, parts.pages, img_store::origin::scan), 2);
+            const std::span<const img_page_data_t> halves = parts.pages;
+            using from = img_store::origin;
+            if (number % 2) { // one by one, as they come from the service of the older virtual rescan
+                ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves.first(1), from::scan), 1);
+                ASSERT_EQ(store->add(IMG_MODE_BEHIND, 2, halves.last(1), from::part), 2);
+            } else {
+                ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves, from::scan), 2);
+            }
         }
         book.use_formats({"image", "preview", "foltif", "folpdf"});
         book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
@@ -133,6 +147,82 @@ TEST_F(Finalize, ASplitAndTurnedPageComesOutInTheFormatOfItsScan) {
         EXPECT_EQ(pictures("multi-page.tif"), "TIFF 300x200 TIFF 100x200 ");
         EXPECT_EQ(page_widths(book.destination + "/100%off-multi-page.pdf"), "72 24 ");
     }
+}
+
+TEST_F(Finalize, AnImportedTiffKeepsItsCodingWhenItIsTurned) {
+    for (auto [coding, bits, name] : {std::tuple(4, 1, "Group4"), {5, 24, "LZW"}, {32773, 8, "LZW"}}) {
+        scanned_job book(root / name + std::to_string(coding), 0);
+        write_tiff(root / "scan", {.width = 400, .height = 300, .bits = bits, .compression = coding});
+        book.import_page(root / "scan");
+        turn(book, 1);
+        book.use_formats({"image"});
+        book.enqueue();
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
+        EXPECT_EQ(run_tool({"/usr/bin/identify", "-format", "%C %wx%h", book.destination + "/book-0001.tif"})
+                      .output,
+                  name + std::string(" 300x400"));
+    }
+}
+
+// The scanner sends these twice: as a PDF file, which is delivered, and as a TIFF file to work with.
+TEST_F(Finalize, PagesScannedAsPdfComeOutAsPdfWhateverWasDoneToThem) {
+    scanned_job book(root / "pdf", 0);
+    const std::string tiff = root / "scan.tif", pdf = root / "scan.pdf", info = root / "scan.info";
+    write_tiff(tiff, {.width = 400, .height = 300, .compression = 7});
+    ASSERT_EQ(run_tool({"folpdf", "-outfile", pdf, tiff}).status, 0);
+    write_file(info, "version=2\nstring format \"pdf\"\nint image_dpi 300\n"
+                     "string settings \"fileformat:pdf+pdf_compr:jpeg\"\n");
+    const img_page_data_t scan = {{tiff, IMG_DATA_IMAGE, IMG_ACTION_COPY, IMG_TYPE_PDF},
+                                  {pdf, IMG_DATA_SPECIAL, IMG_ACTION_COPY, IMG_TYPE_PDF},
+                                  {info, IMG_DATA_INFO, IMG_ACTION_COPY, IMG_TYPE_PDF}};
+    ASSERT_EQ(img_store::open(book.place.capture_path)
+                  ->add(IMG_MODE_APPEND, 0, std::vector(3, scan), img_store::origin::scan),
+              3);
+    turn(book, 2);
+    turn(book, 3);
+    ASSERT_TRUE(img_store::open(book.place.capture_path)->undo_rescan(3, false));
+
+    texts formats;
+    for (image_files_info_t &format : book.definition.formats) {
+        format.name = format.prefix + (format.multipage ? "" : "-%d(page_number)");
+        if (format.prefix != "preview")
+            formats.push_back(format.prefix);
+    }
+    book.use_formats(formats);
+    auto check_images = [&] {
+        book.enqueue({.del_dst_dir = 1});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0) << read_file(book.in_capture("log/create.log"));
+        ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
+        EXPECT_EQ(read_file(book.destination + "/image-1.pdf"), read_file(pdf));
+        EXPECT_EQ(page_widths(book.destination + "/image-2.pdf"), "72 ");
+        EXPECT_EQ(read_file(book.destination + "/image-3.pdf"), read_file(pdf));
+    };
+    check_images();
+    for (auto [name, widths] : {std::pair("pdf-2", "72 "),
+                                {"tesseract-1", "96 "},
+                                {"tesseract-2", "72 "},
+                                {"folpdf", "96 72 96 "},
+                                {"tesseract_mpage", "96 72 96 "}})
+        EXPECT_EQ(page_widths(book.destination + '/' + name + ".pdf"), widths) << name;
+    EXPECT_EQ(
+        run_tool({"/usr/bin/identify", "-format", "%C %wx%h ", book.destination + "/foltif.tif"}).output,
+        "JPEG 400x300 JPEG 300x400 JPEG 400x300 ");
+
+    for (const char *file : {"file-list", "file-list-trace"})
+        ASSERT_TRUE(fs::remove(book.in_capture(file)));
+    ASSERT_TRUE(img_store::open(book.place.capture_path)->was_rebuilt());
+    book.use_formats({"image"});
+    check_images();
+
+    book.definition.functions[0].init += "  int __finalize_ignore_special__ = 1;\n";
+    book.save();
+    book.enqueue({.del_dst_dir = 1});
+    ASSERT_EQ(finalize_create_job_file(book.id), 0);
+    ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
+    EXPECT_THAT(names_in(book.destination), ElementsAre("image-1.tif", "image-2.tif", "image-3.tif"));
+    EXPECT_EQ(run_tool({"/usr/bin/identify", "-format", "%m %C", book.destination + "/image-2.tif"}).output,
+              "TIFF JPEG");
 }
 
 TEST_F(Finalize, AnImportedPageIsRecognisedAtItsOwnResolution) {
@@ -202,6 +292,9 @@ TEST_F(Finalize, SelectionsChooseAndNumberThePages) {
         EXPECT_EQ(names_in(job.destination), names);
         EXPECT_EQ(read_file(job.destination + '/' + third_page), read_file(job.image_of(3)));
     }
+    job.change_entry(3, [](img_list_entry_t &entry) { entry.uflags = 0; });
+    EXPECT_EQ(finalize({.selection = FINALIZE_MARKED_IMAGES, .del_dst_dir = 1}), 84);
+    EXPECT_EQ(names_in(job.destination).size(), 3u) << "an empty selection took the delivery";
 }
 
 TEST_F(Finalize, OnlyACompleteCommandFileIsReused) {
@@ -277,6 +370,10 @@ TEST_F(Finalize, RefusesADestinationThatWouldTakeTheCaptures) {
         job.save();
         EXPECT_EQ(build({.del_dst_dir = 1}), 67) << folder;
     }
+    job.definition.image_path = root / "link/out"; // in which the books of all jobs lie
+    job.save();
+    EXPECT_EQ(build({.del_dst_dir = 1}), 67);
+    EXPECT_EQ(build(), 0) << logs();
 }
 
 TEST_F(Finalize, DeletePreviousTakesOnlyWhatTheLastRunMade) {
@@ -316,15 +413,18 @@ TEST_F(Finalize, TraceLogsGroupTheirEntries) {
 }
 
 TEST_F(Finalize, TextFilesAndTheBatchScriptComeForEveryPage) {
-    write_file(root / "batch", "echo $7 >\"$2.seen\"");
+    write_file(root / "batch", "echo $7 $8 >\"$2.seen\"");
     job.definition.text_files = {
         .on = true, .file = "%d(page_number).txt", .entry = "%s(title) %d(page_number)"};
     job.definition.finalize_batch = root / "batch";
     job.set_value("title", "\"two\"\n\\lines");
     name_images("%d(page_number)");
+    std::shared_ptr<ktl_cfg_t> definition = ktl_cfg_open(job.dir + "/job", 0);
+    ktl_cfg_id_set_str(&definition->item, "Job.JobName", "renamed");
+    ASSERT_EQ(ktl_cfg_write(definition.get()), 0);
     ASSERT_EQ(finalize(), 0) << logs();
     EXPECT_EQ(read_file(job.destination + "/3.txt"), "\"two\"\n\\lines 3");
-    EXPECT_EQ(read_file(job.destination + "/3.jpg.seen"), "0000/0002\n");
+    EXPECT_EQ(read_file(job.destination + "/3.jpg.seen"), "0000/0002 renamed\n");
 }
 
 TEST_F(Finalize, DeletingLeavesTheOutputsAndTheLog) {
@@ -362,33 +462,59 @@ TEST_F(Finalize, AnInterruptedDeletionNeverTouchesTheOutputsAgain) {
 
 TEST_F(Finalize, ADamagedJobFailsAndKeepsItsCaptures) {
     const std::tuple<const char *, std::function<void(scanned_job &)>, int> cases[] = {
-        {"image", [](scanned_job &damaged) { fs::remove(damaged.image_of(2)); }, 1},
-        {"folpdf", [](scanned_job &damaged) { fs::remove(damaged.image_of(2)); }, 1},
-        {"foltif", [](scanned_job &damaged) { fs::remove(damaged.image_of(2)); }, 1},
+        {"image", [](scanned_job &damaged) { fs::remove(damaged.image_of(2)); }, 52},
+        {"folpdf", [](scanned_job &damaged) { fs::resize_file(damaged.image_of(2), 0); }, 52},
+        {"foltif",
+         [](scanned_job &damaged) {
+             fs::resize_file(damaged.image_of(2), fs::file_size(damaged.image_of(2)) - 1);
+         },
+         52},
+        {"image",
+         [](scanned_job &damaged) {
+             damaged.change_entry(2, [](img_list_entry_t &entry) { entry.image = "0000/0000"; });
+         },
+         56},
+        {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/job-index", ""); }, 27},
+        {"image", [](scanned_job &damaged) { fs::remove(damaged.dir + "/job-index"); }, 27},
+        {"image",
+         [](scanned_job &damaged) {
+             fs::create_directories(damaged.in_capture("cmd/0000"));
+             write_file(damaged.in_capture("cmd/0000/0001"), "string \"");
+         },
+         27},
         {"image", [](scanned_job &damaged) { fs::remove(damaged.in_capture("info/0000/0001")); }, 54},
         {"image", [](scanned_job &damaged) { damaged.change_entry(2, [](auto &entry) { entry.flag = 0; }); },
          50},
         {"image", [](scanned_job &damaged) { fs::remove(damaged.in_capture("file-list")); }, 20},
         {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/num-script", "function {"); }, 42},
-        {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/job-index", "string \""); }, 40},
-        {"none", [](scanned_job &) {}, 84},
+        {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/job-index", "string \""); }, 27},
+        {"none", [](scanned_job &) {}, 13},
         {"folpdf",
          [](scanned_job &damaged) {
              fs::create_directories(KTL_ENV->path_tmp + '/' + damaged.id);
              write_file(KTL_ENV->path_tmp + '/' + damaged.id + "/info", "no folder for the metadata");
          },
          98},
-        {"image", [](scanned_job &damaged) { write_file(damaged.out, "no folder"); }, 28}};
+        {"image",
+         [](scanned_job &damaged) {
+             fs::remove_all(damaged.destination);
+             write_file(damaged.destination, "no folder");
+         },
+         29}};
     for (int number = 0; const auto &[format, damage, expected] : cases) {
         SCOPED_TRACE(number);
         scanned_job damaged(root / std::to_string(number++), 3);
         damaged.use_formats({format});
+        fs::create_directories(damaged.destination);
+        write_file(damaged.destination + "/earlier", "delivery");
         damage(damaged);
+        const file_tree delivered = read_tree(damaged.out);
         file_tree images = read_tree(damaged.in_capture("images"));
-        damaged.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+        damaged.enqueue({.delete_job = FINALIZE_THEN_DELETE, .del_dst_dir = 1});
         int result = finalize_create_job_file(damaged.id);
         EXPECT_EQ(result ? result : finalize_exec_job_file(damaged.id, outcome), expected);
         EXPECT_EQ(read_tree(damaged.in_capture("images")), images);
+        EXPECT_EQ(read_tree(damaged.out), delivered);
     }
 }
 

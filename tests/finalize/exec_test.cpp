@@ -1,5 +1,6 @@
 // The interpreter, on command files written by hand.
 #include "common/ktl_env.h"
+#include "finalize/create.h"
 #include "finalize/exec.h"
 #include "img-name/img_msg.h"
 #include "test-env/environment.h"
@@ -137,6 +138,26 @@ TEST_F(Exec, CallsGetTheirFilesAndAttempts) {
     EXPECT_TRUE(fs::exists(root / "source") && !fs::exists(root / "in.tif"));
 }
 
+TEST_F(Exec, AUselessImageOrPdfIsAFailure) {
+    fs::copy_file(job.image_of(1), root / "page");
+    const std::pair<const char *, int> cases[] = {
+        {R"(call 0 0 "OUT/x.pdf" "sh -c 'echo %PDF-1.4 >OUT/x.pdf'")", FINALIZE_ERR_OUTSIDE_PROGRAM},
+        {R"(call 0 0 "OUT/x.TIF" "touch OUT/x.TIF")", FINALIZE_ERR_OUTSIDE_PROGRAM},
+        {R"(call 0 0 "OUT/x.jpg" "sh -c 'head -c 500 ROOT/page >OUT/x.jpg'")", FINALIZE_ERR_OUTSIDE_PROGRAM},
+        {R"(callext dstfile="OUT/x.jpg" tmpfile="ROOT/t" prg="touch ROOT/t";)", FINALIZE_ERR_OUTSIDE_PROGRAM},
+        {R"(callext dstfile="OUT/x.jpg" tmpfile="ROOT/page" prg="true";)", 0},
+        {R"(callext retry=1 dstfile="OUT/x.jpg" prg="sh -c 'cp ROOT/second OUT/x.jpg; cp ROOT/page ROOT/second'";)",
+         0},
+        {R"(call 0 0 "OUT/x.txt" "touch OUT/x.txt")", 0}};
+    write_file(root / "second", "");
+    for (auto [body, result] : cases) {
+        EXPECT_EQ(run(body), result) << body;
+        EXPECT_EQ(names_in(job.destination).size(), result ? 0u : 1u) << body;
+        fs::remove_all(job.destination);
+        fs::remove(job.in_capture("finalize.job.pos"));
+    }
+}
+
 TEST_F(Exec, TheOcrToolsGetTheEnvironmentThatTheyNeed) {
     ::setenv("LC_ALL", "C", 1);
     ::unsetenv("OMP_THREAD_LIMIT");
@@ -230,6 +251,99 @@ TEST_F(Exec, HalfAFileOfARepeatedCallIsNotTakenForDone) {
     write_file(job.destination + "/x", "half");
     EXPECT_EQ(run(), 0);
     EXPECT_EQ(output("x"), "whole");
+}
+
+// What happens to the folder of the outputs while a job is finalized and deleted, after two of its pages.
+TEST_F(Exec, ThePagesAreDeletedOnlyWhenTheBookIsThere) {
+    auto in_book = [](const scanned_job &book, const char *name) { return book.destination + '/' + name; };
+    auto unmount = [](const std::string &folder) { // the place where a disk was mounted is an empty folder
+        fs::rename(folder, folder + "-away");
+        fs::create_directory(folder);
+    };
+    const int gone = FINALIZE_ERR_NO_DESTINATION;
+    const struct {
+        const char *what;
+        std::function<void(const scanned_job &)> strike;
+        int in_mid_run, in_a_pause;
+    } cases[] = {
+        {"folder deleted", [](auto &book) { fs::remove_all(book.destination); }, gone, gone},
+        {"folder replaced", [&](auto &book) { unmount(book.destination); }, gone, gone},
+        {"finalize path gone", [](auto &book) { fs::rename(book.out, book.out + "-away"); }, gone, gone},
+        {"share unmounted", [&](auto &book) { unmount(book.out); }, gone, gone},
+        {"folder of a format deleted", [&](auto &book) { fs::remove_all(in_book(book, "preview")); }, gone,
+         gone},
+        {"page carried off", [&](auto &book) { fs::remove(in_book(book, "book-0001.jpg")); },
+         FINALIZE_ERR_MISSING_FILES, 0},
+        {"two names for one page",
+         [&](auto &book) {
+             fs::remove(in_book(book, "book-0002.jpg"));
+             fs::create_hard_link(in_book(book, "book-0001.jpg"), in_book(book, "book-0002.jpg"));
+         },
+         FINALIZE_ERR_DOUBLE_NAME, FINALIZE_ERR_DOUBLE_NAME},
+        {"share back with other inode numbers",
+         [](auto &book) {
+             fs::rename(book.out, book.out + "-away");
+             fs::copy(book.out + "-away", book.out, fs::copy_options::recursive);
+         },
+         gone, 0},
+    };
+    for (int number = 0; const auto &[what, strike, in_mid_run, in_a_pause] : cases) {
+        for (bool pauses : {false, true}) {
+            SCOPED_TRACE(what + std::string(pauses ? " in a pause" : " in mid-run"));
+            scanned_job book(root / std::to_string(number++), 3);
+            book.use_formats({"image", "preview"});
+            book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+            ASSERT_EQ(finalize_create_job_file(book.id), 0);
+            bool struck = false;
+            int result = finalize_exec_job_file(book.id, outcome, [&](int, int position) {
+                if (position < 2 || std::exchange(struck, true))
+                    return 0;
+                if (!pauses)
+                    strike(book);
+                return pauses ? FINALIZE_PAUSED : 0;
+            });
+            if (pauses) {
+                ASSERT_EQ(result, FINALIZE_PAUSED);
+                strike(book);
+                const file_tree left = read_tree(book.out);
+                result = finalize_exec_job_file(book.id, outcome);
+                EXPECT_TRUE(in_a_pause != gone || read_tree(book.out) == left);
+            }
+            EXPECT_EQ(result, pauses ? in_a_pause : in_mid_run);
+            EXPECT_EQ(names_in(book.in_capture("images")).size(), result ? 3u : 0u);
+            EXPECT_TRUE(result || names_in(book.destination).size() == 6);
+        }
+    }
+}
+
+TEST_F(Exec, OnlyABatchScriptMayCarryPagesOffThatAreThenDeleted) {
+    write_file(root / "batch", "true");
+    const std::tuple<int, bool, int> cases[] = {{FINALIZE_THEN_DELETE, false, FINALIZE_ERR_MISSING_FILES},
+                                                {FINALIZE_THEN_DELETE, true, 0},
+                                                {FINALIZE_KEEP_JOB, false, 0}};
+    for (auto [delete_job, has_batch, result] : cases) {
+        scanned_job book(root / std::to_string(delete_job) + std::to_string(has_batch), 3);
+        book.definition.finalize_batch = has_batch ? root / "batch" : "";
+        book.use_formats({"image"});
+        book.enqueue({.delete_job = delete_job});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome,
+                                         [&](int, int position) {
+                                             if (position == 2)
+                                                 fs::remove(book.destination + "/book-0001.jpg");
+                                             return 0;
+                                         }),
+                  result)
+            << delete_job << has_batch;
+    }
+}
+
+TEST_F(Exec, AMissingFinalizePathIsNotMade) {
+    fs::remove_all(job.out);
+    job.enqueue();
+    ASSERT_EQ(finalize_create_job_file(job.id), 0);
+    EXPECT_EQ(run(), FINALIZE_ERR_NO_DESTINATION);
+    EXPECT_FALSE(fs::exists(job.out));
 }
 
 TEST_F(Exec, CollectedErrorsBecomeMessagesAndSaveTheCaptures) {

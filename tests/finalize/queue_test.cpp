@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <random>
+#include <regex>
 #include <sys/wait.h>
 
 namespace {
@@ -130,6 +131,33 @@ TEST_F(Queue, RunsOneJobAfterTheOtherAlsoAfterAFailure) {
     queue->clear_list();
     EXPECT_EQ(states(), "1:Wait ");
     EXPECT_EQ(finalize_get_status(first) + finalize_get_status(second), 0);
+}
+
+TEST_F(Queue, OnlyAWholeDeliveryMakesAJobReady) {
+    const std::pair<int, const char *> cases[] = {{FINALIZE_ALL_IMAGES, "Ready"},
+                                                  {FINALIZE_WITHOUT_PLACEHOLDER, "Ready"},
+                                                  {FINALIZE_MARKED_IMAGES, "Modified"},
+                                                  {FINALIZE_MARKED_IMAGES_NORMAL, "Modified"}};
+    std::string wanted;
+    for (auto [selection, state] : cases) {
+        scanned_job &job = jobs.emplace_back(root / std::to_string(jobs.size()), 2);
+        job.change_entry(1, [](img_list_entry_t &page) { page.uflags |= IMG_UFLAG_MARKED; });
+        job.submit({.selection = selection});
+        wanted += std::string("0:") + state + ' ';
+    }
+    queue->check_new_jobs();
+    queue->start_jobs();
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(states(), wanted);
+    EXPECT_EQ(finalize_get_status(jobs[2].id), FINALIZE_MODIFIED);
+    EXPECT_EQ(queue->find(jobs[2].id)->image_path, jobs[2].destination);
+
+    // Killed before it could write its list.
+    queue.reset();
+    const std::string list = KTL_ENV->path_finalize_jobs + "/job-list";
+    write_file(list, std::regex_replace(read_file(list), std::regex("int Status [0-9]+"), "int Status 1"));
+    restart();
+    EXPECT_EQ(states(), wanted);
 }
 
 TEST_F(Queue, AJobThatLeavesWhileWaitingHoldsNobodyUp) {

@@ -34,6 +34,7 @@ std::vector<std::string> names_in(const std::string &folder) {
 scanned_job::scanned_job(const std::string &root, int pages, const std::string &name)
     : sample_job(root, "book"), destination(out + '/' + name) {
     set_value("job_name", name);
+    fs::create_directories(out);
     std::unique_ptr<file_list_t> list = img_list_create(in_capture("file-list"), {.job = name});
     file_list_begin(*list);
     bool listed = true;

@@ -77,7 +77,39 @@ TEST(PageIndex, TypedValuesHoldUpToTheNextTypedOne) {
     EXPECT_EQ(book.all(), "A/1, B/1, B/2, B/13, B/14, C/1, C/2");
     ASSERT_TRUE(book.store->remove(2));
     EXPECT_FALSE(book.names.catch_up(6, 0ms));
-    EXPECT_EQ(book.all(), "A/1, A/2, A/13, A/14, C/1, C/2");
+    EXPECT_EQ(book.all(), "A/1, B/1, B/12, B/13, C/1, C/2"); // the chapter goes on
+}
+
+TEST(PageIndex, AChapterKeepsItsNameWhenItsFirstPageGoes) {
+    named_job book(chapter_script, 5);
+    book.all();
+    book.type(2, "t.persistent.chapter", "B");
+    book.type(4, "t.persistent.chapter", "C");
+    EXPECT_EQ(book.all(), "A/1, B/1, B/2, C/1, C/2");
+    const struct {
+        int removed, put_back;
+        const char *without, *with;
+    } steps[] = {{2, 2, "A/1, B/1, C/1, C/2", "A/1, B/1, B/2, C/1, C/2"},
+                 {3, 3, "A/1, B/1, C/1, C/2", "A/1, B/1, B/2, C/1, C/2"},
+                 {2, 1, "A/1, B/1, C/1, C/2", "B/1, A/1, B/1, C/1, C/2"}}; // to another place
+    for (const auto &step : steps) {
+        ASSERT_TRUE(book.store->remove(step.removed));
+        EXPECT_EQ(book.all(), step.without) << step.removed;
+        ASSERT_TRUE(book.store->insert_deleted(step.put_back));
+        EXPECT_EQ(book.all(), step.with) << step.removed;
+    }
+    book.type(1, "t.persistent.chapter", "D");
+    EXPECT_EQ(book.all(), "D/1, A/1, B/1, C/1, C/2");
+}
+
+TEST(PageIndex, APagePutBackRulesItsChapterAgain) {
+    named_job book(chapter_script, 4);
+    book.all();
+    book.type(2, "t.persistent.chapter", "B");
+    ASSERT_TRUE(book.store->remove(2) && book.store->insert_deleted(2));
+    book.all();
+    book.type(2, "t.persistent.chapter", "C");
+    EXPECT_EQ(book.all(), "A/1, C/1, C/2, C/3");
 }
 
 TEST(PageIndex, AWalkOfTheListGivesTheSameAndWritesOnlyChanges) {

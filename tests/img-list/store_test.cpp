@@ -178,18 +178,20 @@ TEST_F(Store, EveryPageGetsAWholeInfoFile) {
     EXPECT_EQ(store->entry(2).format, IMG_TYPE_PLACEHOLDER);
 }
 
-TEST_F(Store, AReplacedPageKeepsMarkNameAndMessagesButNotThoseOfFinalize) {
+TEST_F(Store, AReplacedPageKeepsMarkTextsAndMessagesButNotThoseOfFinalize) {
     append({"a", "b"});
     for (int place : {1, 2})
         img_msg_create(job.capture, store->entry(place).image.str(), "FinalizeExec", 6, "convert", "failed");
     img_msg_create(job.capture, store->entry(1).image.str(), "Limits", 1, "script", "too dark");
     reopened();
     EXPECT_TRUE(store->entry(2).flag & IMG_FLAG_MESSAGE);
-    ASSERT_TRUE(store->set_marked(1, true) && store->set_text(2, "user_name", "Plate"));
+    ASSERT_TRUE(store->set_marked(1, true) && store->set_text(1, "user_text", "torn")
+                && store->set_text(2, "user_name", "Plate"));
 
     ASSERT_EQ(store_page(*store, job.page("x"), IMG_MODE_REPLACE, 1), 1);
     ASSERT_EQ(store_page(*store, placeholder, IMG_MODE_REPLACE, 2), 2);
     EXPECT_EQ(tvk_usr_msg_read_history(job.capture, store->entry(1).image.str()), "script: too dark\n");
+    EXPECT_EQ(page_info_get(store->file(1, IMG_DATA_INFO), "user_text"), "torn");
     EXPECT_TRUE(store->entry(1).flag & IMG_FLAG_MESSAGE);
     EXPECT_TRUE(store->entry(1).uflags & IMG_UFLAG_MARKED);
     EXPECT_FALSE(store->entry(2).flag & IMG_FLAG_MESSAGE);
@@ -216,7 +218,7 @@ TEST_F(Store, KeepsTheOneDeletedPageAndCounts) {
     ASSERT_TRUE(store->undo_rescan(3, false));
 
     ASSERT_TRUE(store->remove(4) && store_page(*store, job.page("D"), IMG_MODE_REPLACE, 2));
-    EXPECT_EQ(store->deleted_place(), 0);
+    EXPECT_EQ(store->deleted_place(), 4);
     EXPECT_EQ(reopened(), "c D b");
     EXPECT_FALSE(store->has_deleted());
     EXPECT_THAT(store->head().counters, ElementsAre(3, 2, 1, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0));
@@ -250,6 +252,62 @@ TEST_F(Store, VersionsAreUndoneAndPurged) {
     EXPECT_EQ(page_info_get(store->file(1, IMG_DATA_INFO), "format"), "jpg"); // what finalize is to write
 }
 
+TEST_F(Store, AKeptPlaceMovesWithThePages) {
+    append({"a", "b", "c", "d"});
+    const img_store::mark place = store->keep_place(3);
+    const struct {
+        int mode, place, kept;
+    } steps[] = {{IMG_MODE_APPEND, 0, 3},
+                 {IMG_MODE_INSERT, 1, 4},
+                 {IMG_MODE_INSERT, 4, 4},
+                 {IMG_MODE_BEHIND, 4, 5},
+                 {IMG_MODE_BEHIND, 6, 5},
+                 {IMG_MODE_REPLACE, 4, 5},
+                 {IMG_MODE_REPLACE, 5, 5},
+                 {0, 5, 5},
+                 {0, 4, 4}};
+    for (const auto &step : steps) {
+        ASSERT_TRUE(step.mode ? store_page(*store, job.page("x"), step.mode, step.place) > 0
+                              : store->remove(step.place));
+        EXPECT_EQ(*place, step.kept) << step.mode << " " << step.place;
+    }
+    const img_page_data_t halves[] = {job.page("l"), job.page("r")};
+    ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 3, halves, img_store::origin::copy), 4);
+    EXPECT_EQ(*place, 5);
+}
+
+TEST_F(Store, WhatWasTypedOnAHalfOutlastsTheSplit) {
+    append({"a", "b"});
+    auto split = [&] {
+        const img_page_data_t halves[] = {job.page("l"), job.page("r")};
+        return store->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves, img_store::origin::copy) == 2;
+    };
+    ASSERT_TRUE(split() && store->set_text(2, "user_name", "Map"));
+    EXPECT_TRUE(store->undo_rescan(1, false)->parts_stay);
+    EXPECT_EQ(reopened(), "a r b");
+    ASSERT_TRUE(store->remove(2) && split() && store->set_text(2, "user_name", "Map"));
+    EXPECT_EQ(store->undo_rescan(2, false)->place, 1);
+    EXPECT_EQ(reopened(), "a b");
+    EXPECT_EQ(store->entry(1).dst.str(), "Map");
+}
+
+TEST_F(Store, APageThatOnceWasAHalfIsNotTakenForOneAgain) {
+    append({"a", "b"});
+    const img_page_data_t halves[] = {job.page("l"), job.page("r")};
+    auto turn = [&](int place) { return store_page(*store, job.page("t"), IMG_MODE_VIRTUAL_RESCAN, place); };
+    ASSERT_TRUE(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves, img_store::origin::copy)
+                && store->purge_versions(1) && store->purge_versions(2) && turn(1) && turn(2));
+    ASSERT_TRUE(store->undo_rescan(1, false));
+    EXPECT_EQ(words_of(*store), "l t b");
+
+    ASSERT_TRUE(store->purge_versions(2) && store->remove(3));
+    const img_page_data_t more[] = {job.page("m"), job.page("n")};
+    ASSERT_TRUE(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, more, img_store::origin::copy) && store->remove(2)
+                && store->undo_rescan(1, false) && turn(1) && store->insert_deleted(2));
+    ASSERT_TRUE(store->undo_rescan(1, false));
+    EXPECT_EQ(words_of(*store), "l n t");
+}
+
 TEST_F(Store, IsOpenInOneProgramAtATime) {
     img_store::open_error why{};
     EXPECT_FALSE(img_store::open(job.capture, &why));
@@ -266,6 +324,13 @@ TEST_F(Store, RebuildsADestroyedList) {
         {"lost", [](auto &list) { fs::remove(list); }, "x a _ C"},
         {"cut", [](auto &list) { fs::resize_file(list, 900); }, "x a _ C"},
         {"zeroed", [](auto &list) { write_file(list, read_file(list).replace(530, 200, 200, '\0')); },
+         "x a _ C"},
+        {"with one flipped bit, so that two pages have one id",
+         [](auto &list) {
+             std::string bytes = read_file(list);
+             bytes[bytes.find("0000/0004") + 8] ^= 1;
+             write_file(list, bytes);
+         },
          "x a _ C"},
         {"lost with half its trace",
          [](auto &list) { fs::remove(list), fs::resize_file(list + "-trace", 2200); }, "a _ C x"},
@@ -355,6 +420,33 @@ TEST_F(Store, HarnessEntriesWorkWithoutADisplay) {
     EXPECT_EQ(run(main_list_recovery, {"", job.folder / "none"}), 1);
     EXPECT_EQ(output, "main_list_recovery: ERROR >" + job.folder / "none" + "<\n");
     EXPECT_EQ(reopened(), "a b");
+}
+
+TEST_F(Store, AKillLeavesASplitWholeOrUndone) {
+    append({"a", "b"});
+    store.reset();
+    for (int round = 0; round < 40; round++) {
+        ASSERT_TRUE(kill_while_writing([&](const auto &ready) {
+            const std::unique_ptr<img_store> own = img_store::open(job.capture);
+            for (int step = 0; own; step++) {
+                const img_page_data_t halves[] = {job.page("l"), job.page("r")};
+                if (!own->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves, img_store::origin::copy)
+                    || !own->undo_rescan(1 + step % 2, false))
+                    return;
+                if (step == 0)
+                    ready();
+            }
+        })) << round;
+        store = img_store::open(job.capture);
+        ASSERT_TRUE(store && !store->was_rebuilt()) << round;
+        if (store->count() == 3) {
+            EXPECT_EQ(words_of(*store), "l r b");
+            ASSERT_TRUE(store->undo_rescan(1 + round % 2, false));
+        }
+        ASSERT_EQ(words_of(*store), "a b") << round;
+        EXPECT_EQ(store->entry(1).image_version, 0);
+        store.reset();
+    }
 }
 
 // The pages of a job, each with its versions, and the random step that a number stands for.

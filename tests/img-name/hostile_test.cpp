@@ -18,10 +18,7 @@ const char *const a_place = "[0-9]+:[0-9]+";
 // Compiles and runs; what was reported when it does not compile.
 std::optional<std::string> compile_error(const std::string &text) {
     std::string reports;
-    auto name = name_new_from_mem(text, [&](const std::string &line) {
-        if (!line.starts_with("ERROR: parser.cpp"))
-            reports += line;
-    });
+    auto name = name_new_from_mem(text, [&](const std::string &line) { reports += line; });
     if (!name)
         return reports;
     name_exec(*name, nullptr);

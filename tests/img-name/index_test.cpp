@@ -149,11 +149,13 @@ init
 int b1;
 }
 init
+# 0 "function:a init" 1
 {
 int a1; // one
 }
-# 1 "function:a" 1
+# 1 "num-script" 2
 function a
+# 0 "function:a" 1
 {
 a1 = 1;}
 # 1 "num-script" 2
@@ -168,6 +170,37 @@ b();
 }
 
 )");
+}
+
+TEST(IndexScript, AFaultyFunctionIsNamedWithItsOwnLine) {
+    constexpr struct {
+        const char *init, *body, *error;
+    } cases[] = {{"", "a = 1;\na = ;", "ERROR: line function:f:2:4 unexpected token ';'\n"},
+                 {"", "a = 1;\n\nnowhere();", "ERROR symbol: line function:f:3:0 not defined >nowhere<\n"},
+                 {"", "if 1 {\na = 1;\n", "ERROR syntax: function:f:3:0 expected  }\n"},
+                 {"", "a = 1; }\n", "ERROR: unkown token function:f:2:0\n"},
+                 {"int b;\nint 5;\n", ";", "ERROR syntax: function:f init:2:4 expected  identifier\n"}};
+    for (auto [init, body, error] : cases) {
+        index_list_t list;
+        tvk_index_list_append(list, {.data_typ = INDEX_DATA_INT, .declare = 1, .var = "a"});
+        for (const char *id : {"before", "f", "after"}) {
+            const bool is_faulty = cstr(id) == "f";
+            tvk_index_list_append(list, {.id = id,
+                                         .init = is_faulty ? init : "",
+                                         .body = is_faulty ? body : "a = 2;\n\n\n\n",
+                                         .source = std::string("function:") + id});
+        }
+        std::string errors;
+        EXPECT_FALSE(name_new_from_mem(script_of(list), [&](const std::string &line) { errors += line; }));
+        EXPECT_TRUE(errors.ends_with(error)) << errors;
+        EXPECT_EQ(errors.find(".cpp"), errors.npos) << errors;
+    }
+    // What stands behind all functions is not theirs.
+    index_list_t list;
+    tvk_index_list_append(list, {.id = "f", .body = ";", .source = "function:f"});
+    std::string errors;
+    name_new_from_mem(script_of(list) + "\n?", [&](const std::string &line) { errors += line; });
+    EXPECT_EQ(errors, "ERROR: unkown token 9:0\n");
 }
 
 TEST(IndexScript, ACommentInTheLastLineSwallowsNothing) {

@@ -27,6 +27,7 @@ protected:
 };
 
 TEST_F(IndexTest, NamesThatDifferOnlyInTheirExtensionAreNoDoubles) {
+    global_prop.display_image_extensions = 0; // it needs them all the same
     const index_test_t test = run({"tif", "pdf", "foltif", "folpdf"});
     EXPECT_EQ(test.double_name, std::nullopt);
     EXPECT_THAT(test.image_names, StartsWith("/out/scan-0001.tif\n/out/scan-0001.pdf\n"));

@@ -107,6 +107,43 @@ TEST_F(JobMoves, AnImportNeverMixesTwoJobs) {
     EXPECT_THAT(messages, ElementsAre("ERROR: Import job", "ERROR: Export job"));
 }
 
+TEST_F(JobMoves, ANewExportReplacesTheEarlierOneAsAWhole) {
+    auto cancel = [](const std::function<bool()> &copy, ktl::stop_flag &stop) { return stop.set(), copy(); };
+    ktl::job_place job = ktl::test::sample_job(home + "/scans", "book").place;
+    std::string stick = home + "/stick", copy = stick + "/desk/" + job.job_id;
+    ktl_env_set(nullptr, SYM_STRING, "WORKSTATION_ID", "desk");
+    auto pages = [&] { return dir_list(copy + "/images").value_or(std::vector<std::string>()); };
+    auto export_to_stick = [&](const ktl::copy_runner &run) {
+        return ktl::export_job(job.capture_path, job.job_id, stick, run);
+    };
+    put(job.capture_path + "/images/page", "unturned");
+    put(job.capture_path + "/images/page-v0", "version");
+    ASSERT_TRUE(export_to_stick(at_once));
+    fs::remove(job.capture_path + "/images/page-v0"); // as purging the versions does
+    EXPECT_FALSE(export_to_stick(cancel));
+    EXPECT_EQ(pages().size(), 2u);
+    EXPECT_TRUE(export_to_stick(at_once));
+    EXPECT_THAT(pages(), ElementsAre("page"));
+    EXPECT_THAT(messages, IsEmpty());
+
+    // Another workstation, which may have the same name, works on that copy now.
+    fs::remove(job.job_file);
+    ASSERT_EQ(ktl::import_job(copy, stick + "/desk", at_once).value().capture_path, copy);
+    put(copy + "/images/later", "its own page");
+    EXPECT_FALSE(export_to_stick(at_once));
+    EXPECT_EQ(pages().size(), 2u);
+    EXPECT_THAT(messages, ElementsAre("ERROR: " + copy + " is not an earlier export of this job"));
+}
+
+TEST_F(JobMoves, AJobThatCannotBeReadIsNotCalledMissing) {
+    fs::create_directories(home + "/locked/job");
+    fs::create_symlink("job-info", home + "/locked/job/job-info"); // unreadable for root as well
+    EXPECT_FALSE(ktl::holds_job(home + "/locked"));
+    EXPECT_FALSE(ktl::holds_job(home));
+    EXPECT_THAT(messages,
+                ElementsAre("ERROR: The job in this folder cannot be read", "ERROR: No job present"));
+}
+
 TEST_F(JobMoves, ACancelledImportLeavesNothing) {
     ktl::job_place job = ktl::test::sample_job(home + "/scans", "book").place;
     auto cancel = [](const std::function<bool()> &copy, ktl::stop_flag &stop) { return stop.set(), copy(); };
@@ -120,6 +157,7 @@ TEST_F(JobMoves, ConvertsAnOldJob) {
     std::string file = old_job("string JOB_NAME = \"atlas\"\nint IMAGE_COUNT = 70\nstring NUM_SCRIPT = \""
                                + home + "/old.num\"\n");
     KTL_ENV->path_500_job_files = KTL_ENV->path_job_files;
+    put(ktl_env_get(nullptr, "DEFAULT_KTL_HOTKEY_FILE"), "keys");
     ASSERT_EQ(job_list_read().at(0).status, JOB_STATUS_NEEDS_CONVERT);
     ASSERT_EQ(convert_job(file), 0);
 
@@ -133,6 +171,7 @@ TEST_F(JobMoves, ConvertsAnOldJob) {
     EXPECT_EQ(definition.functions.at(0).body,
               "{\n  if (1) { sprintf(image_name, \"p%d\", image_number); }\n\n  return(image_name);\n}");
     EXPECT_EQ(ktl_cfg_get_str_from_file(dir, "job-index", "shelf", ""), "B 12");
+    EXPECT_EQ(tvk_read_file_to_mem(dir + "/ktl-hotkeys"), "keys");
 
     put(old_capture + "/file-list", "with later pages");
     EXPECT_EQ(convert_job(file), 0);

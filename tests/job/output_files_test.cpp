@@ -193,6 +193,24 @@ TEST_F(OutputFiles, BookAsShippedGivesImagesAndOnePdfWithTitleAndAuthor) {
     expect_pdf("book/book-multi-page.pdf", 3, ">A. Müller<");
 }
 
+TEST_F(OutputFiles, DefaultAsShippedClaimsNothingAboutTheBook) {
+    job = sample_job(env.home.path(), "default");
+    for (image_files_info_t &format : job.definition.formats)
+        if (format.prefix == "pdf")
+            format.meta_data.chosen = "xmp_meta_data";
+    job.use_formats({"pdf", "folpdf", "tesseract", "tesseract_mpage"});
+    scan(1);
+    ASSERT_NO_FATAL_FAILURE(finalize());
+    ASSERT_EQ(made_files().size(), 4u);
+    for (const std::string &name : made_files())
+        for (texts command : {texts{"/usr/bin/pdfinfo"}, {"/usr/bin/pdfinfo", "-meta"}}) {
+            command.push_back(job.out + "/" + name);
+            const std::string about = run_tool(command).output;
+            for (const char *claim : {"Skarvel", "Scanned Image", "copyright", "SKV"})
+                EXPECT_EQ(about.find(claim), about.npos) << name << "\n" << about;
+        }
+}
+
 TEST_F(OutputFiles, DefaultAsShippedGivesTheScansUnchanged) {
     job = sample_job(env.home.path(), "default");
     scan(2);

@@ -130,6 +130,18 @@ TEST_F(LingoEditor, TwoLanguagesAreEditedAtMost) {
     EXPECT_EQ(german(saved_items()[0]), "Öffnen");
 }
 
+TEST_F(LingoEditor, ItsKeysWorkBesideTheMenus) {
+    start(2);
+    xdotool(pointer_to(window, 5, 5));
+    xdotool({"key", "alt+m"});
+    auto *ready = GTK_TOGGLE_BUTTON(find(find(window, "Tvktext")->parent, "Ready"));
+    EXPECT_TRUE(wait_until([&] { return gtk_toggle_button_get_active(ready); }));
+    choose_when_asked(dir / "copy");
+    expect_box("TvkMsg", "Write file successfull", "Ok");
+    xdotool({"key", "alt+s"});
+    EXPECT_TRUE(wait_until([&] { return file_exists(dir / "copy.lingo-src"); }));
+}
+
 TEST_F(LingoEditor, EscapeClosesTheSettings) {
     start(2);
     when_shown("TvkEdit", [](GtkWidget *dialog) {

@@ -2,6 +2,7 @@
 #include "running_program.h"
 
 #include "common/ktl_home.h"
+#include "img-name/img_msg.h"
 #include "test-gui/gui_test.h"
 #include "test-images/images.h"
 #include "test-job/sample_job.h"
@@ -83,7 +84,8 @@ TEST_P(HarnessWord, NeedsNoDisplay) {
     write_file(dir / "program", "signal \"signal-workspace-change-02\";\n");
     write_file(dir / "signals", "");
     write_file(dir / "window", "no_check item label hello { }");
-    write_file(dir / "0000.ktl-msg", "");
+    img_msg_create(dir.path(), "0000/0001", "scan", 1, "scanner", "too dark");
+    std::filesystem::rename(dir / "info/0000/0001.ktl-msg", dir / "copy.ktl-msg");
     const tool_result result = run(GetParam().args);
     EXPECT_EQ(result.status, GetParam().status) << result.output;
     EXPECT_THAT(result.output, HasSubstr(GetParam().says));
@@ -126,7 +128,7 @@ INSTANTIATE_TEST_SUITE_P(
         {{"signal-cfg-write"}, 1, "Usage:"},
         {{"signal-cfg-write", "signals"}, 0, ""},
         {{"collect-infos", "-help"}, 1, ""},
-        {{"img-msg", "0000.ktl-msg"}, 0, "IMG_MSG Print Start:"},
+        {{"img-msg", "copy.ktl-msg"}, 0, "IMG_MSG Print Start:\nscanner: too dark\nIMG_MSG Print Ende:"},
         {{"trace-log-calc", "1", "9", "0"}, 1, "schema=0"},
         {{"trace-log-calc", "1", "7", "3", "0"}, 0, "entry_schema=0\nSchema 0003\nSchema 0006\n"}}));
 

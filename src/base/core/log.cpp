@@ -20,9 +20,13 @@ namespace {
 
 constexpr std::string_view end_mark = "________EOF________";
 
+// A workstation runs for weeks, and its log lies on the disk that takes the scans.
+constexpr off_t largest_log = 256 << 20;
+
 struct {
     std::mutex mutex; // guards everything below
     std::optional<std::string> file;
+    std::string version;
     std::FILE *stream = nullptr;
     bool to_stdout = false;
     bool to_stderr = false;
@@ -71,9 +75,36 @@ void write_now(std::FILE *stream, std::string_view text) {
     [[maybe_unused]] bool written = ktl::write_all(::fileno(stream), text);
 }
 
+std::string old_log(const std::string &file) {
+    return file + ".old";
+}
+
+// While it is held, the log belongs to a running program, not to a crashed one.
+void mark_as_running(int fd) {
+    ::flock(fd, LOCK_EX | LOCK_NB);
+}
+
+// A full log becomes the old one. The stream stays, since others print into it too: it only leads to a new
+// file.
+void begin_anew_when_full() {
+    const int stream = ::fileno(process_log.stream);
+    const std::string &file = *process_log.file, old = old_log(file);
+    if (::lseek(stream, 0, SEEK_CUR) < largest_log || std::rename(file.c_str(), old.c_str()) != 0)
+        return;
+    ktl::unique_fd next(::open(file.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    if (!next || ::dup3(next.get(), stream, O_CLOEXEC) < 0) {
+        std::rename(old.c_str(), file.c_str());
+        return;
+    }
+    mark_as_running(stream);
+    write_now(process_log.stream, header_line(process_log.version));
+}
+
 void write_to_all(std::string_view text) {
-    if (process_log.stream)
+    if (process_log.stream) {
         write_now(process_log.stream, text);
+        begin_anew_when_full();
+    }
     if (process_log.to_stdout)
         write_now(stdout, text);
     if (process_log.to_stderr)
@@ -109,15 +140,10 @@ void print(int stamp, std::string_view text) {
 }
 
 std::FILE *create_log(const std::string &file) {
-    std::string old = file + ".old";
+    std::string old = old_log(file);
     ::unlink(old.c_str());
     std::rename(file.c_str(), old.c_str()); // when that fails the new log replaces the old one
     return std::fopen(file.c_str(), "w+be");
-}
-
-// While it is held, the log belongs to a running program, not to a crashed one.
-void mark_as_running(std::FILE *stream) {
-    ::flock(::fileno(stream), LOCK_EX | LOCK_NB);
 }
 
 bool has_descriptor(std::FILE *stream) {
@@ -138,6 +164,7 @@ int LogOpen(cstr file, int flags, cstr version) {
     }
 
     process_log.file = file.optional();
+    process_log.version = version.str();
     process_log.to_stdout = flags & LOG_OPEN_STDOUT;
     process_log.to_stderr = flags & LOG_OPEN_STDERR;
     if (process_log.file && flags & LOG_OPEN_NEW) {
@@ -155,7 +182,7 @@ int LogOpen(cstr file, int flags, cstr version) {
                        file.c_str());
     }
     if (process_log.stream)
-        mark_as_running(process_log.stream);
+        mark_as_running(::fileno(process_log.stream));
     if (process_log.to_stdout && !has_descriptor(stdout)) {
         dbg_printf("LogOpen: logStdout off\n");
         process_log.to_stdout = false;

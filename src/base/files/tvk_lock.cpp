@@ -30,7 +30,8 @@ void write_ctrl_file(const tvk_lock_t &lock) {
 
 // The descriptor that carries the lock; -1 with the error set, or without one when no lock file is wanted.
 ktl::unique_fd take(tvk_lock_t &lock, unsigned mode) {
-    while (true) {
+    constexpr int max_tries = 1000; // on a failing disk the name may never lead back to the opened file
+    for (int tries = 0; tries < max_tries; tries++) {
         ktl::unique_fd fd(tvk_open(lock.lock_file, O_RDWR));
         if (!fd && errno == EACCES)
             fd.reset(tvk_open(lock.lock_file, O_RDONLY)); // another user's: enough for a lock
@@ -58,6 +59,9 @@ ktl::unique_fd take(tvk_lock_t &lock, unsigned mode) {
         if (ktl::is_still_at(fd.get(), lock.lock_file))
             return fd;
     }
+    LogPrint(1, "tvk_lock_file: LOCK_ERR_OPEN_LOCK_FILE stat %s\n", lock.lock_file.c_str());
+    lock.error = LOCK_ERR_OPEN_LOCK_FILE;
+    return ktl::unique_fd();
 }
 
 void unlock(tvk_lock_t &lock) {

@@ -149,8 +149,7 @@ int cfg_write_as(cfg_t &cfg, cstr target) {
     }
     if (!cfg.write)
         LogPrint(1, "cfg_write: WARNING no write function\n");
-    if ((cfg.write && cfg.write(stream) != 0) || std::fflush(stream) != 0 || std::ferror(stream)
-        || ::fsync(file.fd()) != 0) {
+    if ((cfg.write && cfg.write(stream) != 0) || std::fflush(stream) != 0 || std::ferror(stream)) {
         LogPrint(1, "cfg_write: ERROR write >%s<\n", target.c_str());
         return CFG_ERR_WRITE;
     }

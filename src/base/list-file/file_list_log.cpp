@@ -152,13 +152,11 @@ public:
         return missing_;
     }
 
-    // Brings both to disk. The bytes of the trace go ahead, so that the file system then records the new
+    // Brings both to disk. The bytes of the trace are sent ahead, so that the file system records the new
     // lengths of both files in one step.
     bool sync_with(int list_fd) {
         if (fd_)
-            ::sync_file_range(fd_.get(), size_, 0,
-                              SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE
-                                  | SYNC_FILE_RANGE_WAIT_AFTER);
+            ::sync_file_range(fd_.get(), size_, 0, SYNC_FILE_RANGE_WRITE);
         return ::fdatasync(list_fd) == 0 && (!fd_ || ::fdatasync(fd_.get()) == 0);
     }
 
@@ -265,13 +263,18 @@ bool is_torn_end(cstr path, std::int64_t offset) {
 namespace ktl::list_file {
 
 locked_list::locked_list(cstr name) : name_(name.str()) {
-    do {
+    constexpr int max_tries = 1000; // on a failing disk the name may never lead back to the opened file
+    for (int tries = 0; tries < max_tries; tries++) {
         fd_.reset(tvk_open(name, O_RDWR));
         // Where the file system knows no locks, going on without one beats losing the list.
         while (fd_ && ::flock(fd_.get(), LOCK_EX) != 0 && errno == EINTR) {
         }
         // While this waited, another file may have taken the name.
-    } while (fd_ && !is_still_at(fd_.get(), name));
+        if (!fd_ || is_still_at(fd_.get(), name))
+            return;
+    }
+    LogPrint(1, "file_list_open: ERROR: stat %s\n", name_.c_str());
+    fd_.reset();
 }
 
 leftover locked_list::finish_commit() {

@@ -50,7 +50,7 @@ class locked_list {
 public:
     explicit locked_list(cstr name); // waits for its turn
 
-    explicit operator bool() const { return bool(fd_); } // false when there is no such file
+    explicit operator bool() const { return bool(fd_); } // false when the file cannot be opened
     int fd() const { return fd_.get(); }
 
     // Finishes a commit that was interrupted after its log was complete; drops the log of one that never got

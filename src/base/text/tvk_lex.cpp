@@ -98,7 +98,7 @@ void read_line_marker(tvk_lex_t &lex) {
     } else if (flag == 2) {
         // There can be more returns than entries.
         lex.lm_pos = std::max(lex.lm_pos - 1, 0);
-        in.lm_pos = std::max(lex.lm_pos - 1, 0);
+        in.lm_pos = lex.lm_pos - 1; // -1 is the text that began without a marker
     }
 }
 

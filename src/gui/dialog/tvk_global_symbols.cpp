@@ -1,6 +1,8 @@
+#include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
+#include "common/tesseract.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/script/tvk_script.h"
@@ -41,7 +43,7 @@ item vbox "script-global-symbols" {
             label = lingo_get_string("global-symbols", "Path to Tessdata");
             entry_tooltip = lingo_get_string("global-symbols", "Path to Tesseract languages (tesseract_tessdata)");
             group = "GlobalSymbols"; var = "tesseract_tessdata"; remote = "tesseract_tessdata";
-            typ = "string"; browse = "directory"; default_value = "/usr/share/tesseract-ocr/4.00/tessdata";
+            typ = "string"; browse = "directory"; default_value = "%s";
         }
         item cfg_entry_browser "pdftk_exe" {
             label = lingo_get_string("global-symbols", "Path to PDFtk");
@@ -80,7 +82,7 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
     ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("global-symbols", "Global Symbols"));
-    GtkWidget *fields = tvk_script_from_mem(SCRIPT, "script-global-symbols", nullptr);
+    GtkWidget *fields = tvk_script_from_mem(ktl::format(SCRIPT, find_tessdata().c_str()), "script-global-symbols", nullptr);
     gtk_box_set_homogeneous(GTK_BOX(dialog->m.user_area), FALSE);
     gtk_box_pack_start(GTK_BOX(dialog->m.user_area), fields, TRUE, TRUE, 5);
 

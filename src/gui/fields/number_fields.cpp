@@ -84,6 +84,13 @@ bool fill_counter(ScrCfg *field, ktl_script_item_t &item) {
     gtk_widget_set_sensitive(number, FALSE);
     gtk_entry_set_width_chars(GTK_ENTRY(number), 4);
     scr_cfg_add(field, ktl::row({on, start, ktl::grow(number)}));
+    GtkRequisition check;
+    gtk_widget_size_request(on, &check);
+    if (const int width = scr_cfg_size(field, item, "entry_x") - check.width; width > 0) {
+        gtk_widget_set_size_request(number, start ? width / 2 * 2 : width, -1);
+        if (start)
+            gtk_widget_set_size_request(start, width / 3 * 2, -1);
+    }
 
     auto show_number = [number](cstr text) {
         gtk_entry_set_text(GTK_ENTRY(number), ktl::valid_utf8(text.view()).c_str());

@@ -6,6 +6,7 @@
 #include "common/ktl_env.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/misc.h"
 
 struct ScrCfgClass {
     GtkHBoxClass parent;
@@ -40,14 +41,13 @@ GType subclass(const char *name) {
                                                  sizeof(ScrCfg), nullptr, GTypeFlags(0));
 }
 
-int size_of(ScrCfg *self, const ktl_script_item_t &item, const std::string &name) {
-    return std::clamp(ktl_script_get_int(item, name, self->m.box->m.sizes[name]), -1, 10000);
-}
-
 void request_size(ScrCfg *self, const ktl_script_item_t &item, GtkWidget *widget, const std::string &what) {
+    const int width = scr_cfg_size(self, item, what + "_x"), height = scr_cfg_size(self, item, what + "_y");
+    const bool has_parts = GTK_IS_BOX(widget); // which need their room
+    if (has_parts)
+        ktl::set_min_width(widget, width);
     if (widget)
-        gtk_widget_set_size_request(widget, size_of(self, item, what + "_x"),
-                                    size_of(self, item, what + "_y"));
+        gtk_widget_set_size_request(widget, has_parts ? -1 : width, height);
 }
 
 bool read_attributes(ScrCfg *self, ktl_script_item_t &item) {
@@ -97,7 +97,7 @@ void add_label(ScrCfg *self, const ktl_script_item_t &item) {
     // A width is a least one: a longer translation is not cut off.
     GtkRequisition natural;
     gtk_widget_size_request(m.label, &natural);
-    if (size_of(self, item, "label_x") > natural.width)
+    if (scr_cfg_size(self, item, "label_x") > natural.width)
         request_size(self, item, m.label, "label");
 
     if (ktl_script_get_int(item, "on_off", 0)) {
@@ -108,6 +108,10 @@ void add_label(ScrCfg *self, const ktl_script_item_t &item) {
 }
 
 } // namespace
+
+int scr_cfg_size(ScrCfg *field, const ktl_script_item_t &item, const std::string &name) {
+    return std::clamp(ktl_script_get_int(item, name, field->m.box->m.sizes[name]), -1, 10000);
+}
 
 GtkWidget *scr_cfg_build(ktl_script_item_t &item, GtkWidget *parent, const char *type_name,
                          scr_cfg_kind fill) {

@@ -61,6 +61,8 @@ void scr_cfg_register(const char *element, const char *type_name) {
     });
 }
 
+// The item's size of that name, such as "entry_x", else that of the box; -1 for the natural one.
+int scr_cfg_size(ScrCfg *field, const ktl_script_item_t &item, const std::string &name);
 // Behind the label; the first one is the editing widget.
 GtkWidget *scr_cfg_add(ScrCfg *field, GtkWidget *widget, bool may_grow = false);
 // The same for an entry, which then shows the value and takes a peer's text as if it were typed.

@@ -48,7 +48,7 @@ int last_shown(const TvkImgMng &self) {
 int go_to(TvkImgMng &self, int place) {
     if (refuses(self) || !count(self))
         return 0;
-    self.m.next_place = 0;
+    self.m.behind_inserted = self.m.behind_scanned = nullptr;
     show_page(self, place);
     return 1;
 }
@@ -101,7 +101,7 @@ img_view_events_t events_of_cell(TvkImgMng &self, int index) {
     auto index_edited = [&self, &m, place_of](cstr id, GtkWidget *form) {
         const int place = place_of(id);
         edit(self, place, [&] {
-            m.names->changed(place);
+            pages_changed(self, place);
             return page_index_edit(m.store->capture(), m.names->active_template(), id,
                                    [&](ktl_cfg_t &values) { tvk_img_cmd_set_cfg(form, &values); });
         });
@@ -282,7 +282,7 @@ bool open_job(TvkImgMng &self, cstr capture) {
         m.store = img_store::open(capture, &why);
     if (m.store) {
         m.names = std::make_unique<page_names>(*m.store);
-        m.store->on_change = [&m](int place) { m.names->changed(place); };
+        m.store->on_change = [&self](int place) { pages_changed(self, place); };
         if (m.store->was_rebuilt())
             alert(
                 self,
@@ -316,7 +316,8 @@ void close_job(TvkImgMng &self) {
     m.indexing.stop();
     m.names.reset();
     m.store.reset();
-    m.current = m.next_place = 0;
+    m.current = 0;
+    m.behind_inserted = m.behind_scanned = nullptr;
     m.found = {};
     m.pushed_modes.clear();
     m.auto_pop = decltype(m.auto_pop)::never;
@@ -351,7 +352,14 @@ void refresh(TvkImgMng &self, bool reload) {
         ktl_script_signal_set_sensitive(undo, m.current && m.store->entry(m.current).image_version > 0);
 }
 
+void pages_changed(TvkImgMng &self, int place) {
+    self.m.names->changed(place);
+    if (self.m.on_change)
+        self.m.on_change();
+}
+
 void show_page(TvkImgMng &self, int place) {
+    self.m.shown_import = nullptr;
     self.m.current = place;
     refresh(self);
 }
@@ -389,6 +397,10 @@ GtkWidget *tvk_img_mng_new(int x, int y) {
     set_grid(manager(widget), x, y);
     tvk_img_mng_refresh_viewer(widget);
     return widget;
+}
+
+void tvk_img_mng_on_change(GtkWidget *widget, std::function<void()> changed) {
+    manager(widget).m.on_change = std::move(changed);
 }
 
 int tvk_img_mng_set_status_func(GtkWidget *widget, status_func_t func) {

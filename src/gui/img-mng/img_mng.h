@@ -16,6 +16,8 @@ GType tvk_img_mng_get_type();
 
 // With x by y views.
 GtkWidget *tvk_img_mng_new(int x, int y);
+// Told when pages came, went or moved, and when their content or what is typed for them changed.
+void tvk_img_mng_on_change(GtkWidget *widget, std::function<void()> changed);
 // Also for its views. 1.
 int tvk_img_mng_set_status_func(GtkWidget *widget, status_func_t func);
 // Takes over the environment's display direction and the side of the scroll bar. 0.
@@ -55,7 +57,7 @@ int tvk_img_mng_insert(GtkWidget *widget, int on);
 int tvk_img_mng_replace(GtkWidget *widget, int on);
 
 // 1 when done. The deleted page can be put back until the next one is deleted or the job is closed: at place
-// `pos`, for 0 where it was, or before the current page when others have come since.
+// `pos`, for 0 where it was among the others, or in insert mode before the current page.
 int tvk_img_mng_del(GtkWidget *widget, int ask);
 int tvk_img_mng_insert_deleted(GtkWidget *widget, int pos);
 // 0, or 1 when refused.

@@ -44,6 +44,16 @@ void end_transaction(TvkImgMng &self) {
     pop_when_due(self);
 }
 
+bool begin_in_store(TvkImgMng &self) {
+    auto &m = self.m;
+    if (replaces(self) && m.behind_scanned)
+        return m.store->begin(IMG_MODE_BEHIND, *m.behind_scanned,
+                              m.mode == IMG_MODE_REPLACE ? img_store::origin::scan : img_store::origin::part);
+    if (m.mode == IMG_MODE_REPLACE && !m.current) // all pages were deleted
+        return m.store->begin(IMG_MODE_APPEND, 0);
+    return m.store->begin(m.mode, replaces(self) ? m.current : place_to_insert(self));
+}
+
 bool begin(TvkImgMng &self) {
     auto &m = self.m;
     if (!m.store || m.transaction.is_taken()) {
@@ -53,15 +63,11 @@ bool begin(TvkImgMng &self) {
     }
     flush_edits(self);
     m.failure_reported = false;
-    const bool replaces = m.mode == IMG_MODE_REPLACE || m.mode == IMG_MODE_VIRTUAL_RESCAN;
-    const bool follows = m.next_place && m.mode != IMG_MODE_APPEND && (!replaces || m.in_series);
-    if (replaces && !m.current) {
+    if (m.mode == IMG_MODE_VIRTUAL_RESCAN && !m.current) {
         say(self, lingo_get_string("img_mng", "Nothing to replace"));
         return false;
     }
-    return written(self, follows ? m.store->begin(IMG_MODE_INSERT, m.next_place)
-                                 : m.store->begin(m.mode, m.current))
-           && m.transaction.try_take();
+    return written(self, begin_in_store(self)) && m.transaction.try_take();
 }
 
 // The windows go on being drawn, but take no input: the caller is in the middle of something.
@@ -101,8 +107,16 @@ namespace ktl::img_mng {
 
 void take_mode(TvkImgMng &self, int mode) {
     if (std::exchange(self.m.mode, mode) != mode)
-        self.m.next_place = 0;
+        self.m.behind_scanned.reset();
     show_mode(mode);
+}
+
+bool replaces(const TvkImgMng &self) {
+    return self.m.mode == IMG_MODE_REPLACE || self.m.mode == IMG_MODE_VIRTUAL_RESCAN;
+}
+
+int place_to_insert(const TvkImgMng &self) {
+    return self.m.behind_inserted ? *self.m.behind_inserted : self.m.current;
 }
 
 bool pop_mode(TvkImgMng &self) {
@@ -170,8 +184,9 @@ int tvk_img_mng_commit(GtkWidget *widget, int thread) {
             return 0;
         const int place = m.store->commit();
         if (place) {
-            m.next_place = place + 1;
-            m.in_series = m.locked || thread;
+            m.behind_scanned = m.locked || thread ? m.store->keep_place(place + 1) : nullptr;
+            if (!replaces(self))
+                m.behind_inserted = m.mode == IMG_MODE_APPEND ? nullptr : m.store->keep_place(place + 1);
         } else {
             report_lost_page(self);
         }
@@ -185,7 +200,7 @@ int tvk_img_mng_abort(GtkWidget *widget, int) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
     return on_main(1, [&] {
-        m.in_series = false; // every scan begins with an abort
+        m.behind_scanned.reset(); // every scan begins with an abort
         if (m.store && m.store->in_transaction()) {
             m.store->abort();
             end_transaction(self);
@@ -208,7 +223,7 @@ int tvk_img_mng_set_lock(GtkWidget *widget, int on) {
     return on_main(1, [&] {
         if (!is_busy(self))
             flush_edits(self);
-        m.in_series = false;
+        m.behind_scanned.reset();
         // Also a scan that brought no page is over.
         if (m.locked.exchange(on) && !on && m.auto_pop == auto_pop::after_next)
             m.auto_pop = auto_pop::due;
@@ -256,20 +271,26 @@ int tvk_img_mng_del(GtkWidget *widget, int ask) {
     const ktl::ref alive(widget);
     if (refuses(self) || !m.current)
         return 0;
+    m.shown_import = nullptr;
+    const std::string capture = m.store->capture(), id = m.store->entry(m.current).image.str();
     if (ask) {
-        const auto asked_for = current_file(widget, IMG_DATA_INFO);
         const std::string question = lingo_sym_get_str({{"NAME", m.names->display_name(m.current)}},
                                                        "img_mng", "Delete image %NAME%?");
-        // Hotkey programs and scans go on while the question is open.
         if (tvk_status_yes_no(widget, tvk_status_get_icon(TVK_STATUS_QUESTION), question) != TVK_ANSWER_YES
-            || current_file(widget, IMG_DATA_INFO) != asked_for || refuses(self))
+            || refuses(self))
             return 0;
     }
-    const bool removed = written(self, m.store->remove(m.current));
+    // Hotkey programs, scans and imports went on while the question was open.
+    const int place = m.store && m.store->capture() == capture ? m.store->place_of(id) : 0;
+    if (!place) {
+        say(self, page_is_gone());
+        return 0;
+    }
+    const bool removed = written(self, m.store->remove(place));
     // The next search must not skip the page that moves up.
-    for (int &place : m.found)
-        place -= removed && place >= m.current;
-    m.next_place = 0;
+    for (int &found : m.found)
+        found -= removed && found >= place;
+    m.current -= removed && place < m.current;
     refresh(self);
     return removed;
 }
@@ -279,10 +300,14 @@ int tvk_img_mng_insert_deleted(GtkWidget *widget, int pos) {
     auto &m = self.m;
     if (refuses(self) || !m.store || !m.store->has_deleted())
         return 0;
-    const int wanted = pos > 0 ? pos : m.store->deleted_place() ? m.store->deleted_place() : m.current;
+    const int home = m.store->deleted_place();
+    const int wanted = pos > 0 ? pos : m.mode == IMG_MODE_INSERT && m.current ? m.current : home;
     if (!written(self, m.store->insert_deleted(wanted)))
         return 0;
-    m.next_place = 0;
+    if (wanted != home) // it was inserted there
+        m.behind_inserted = m.store->keep_place(wanted + 1);
+    else if (m.behind_inserted && *m.behind_inserted != wanted + 1)
+        m.behind_inserted.reset();
     show_page(self, wanted);
     return 1;
 }
@@ -339,10 +364,9 @@ std::optional<std::string> tvk_img_mng_get_next_user_name(GtkWidget *widget) {
     auto &m = self.m;
     if (!is_busy(self))
         flush_edits(self);
-    const bool replaces = m.mode == IMG_MODE_REPLACE || m.mode == IMG_MODE_VIRTUAL_RESCAN;
-    if (!m.current || !(replaces || m.user_name_copy))
+    if (!m.current || !(replaces(self) || m.user_name_copy))
         return std::nullopt;
-    const int place = replaces || m.mode == IMG_MODE_INSERT ? m.current : m.store->count();
+    const int place = replaces(self) || m.mode == IMG_MODE_INSERT ? m.current : m.store->count();
     return page_info_get(m.store->file(place, IMG_DATA_INFO), "user_name");
 }
 

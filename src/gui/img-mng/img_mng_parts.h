@@ -34,11 +34,14 @@ struct TvkImgMng {
         int mode = IMG_MODE_APPEND;
         std::vector<int> pushed_modes;
         enum class pop { never, after_next, due } auto_pop = pop::never;
-        // Behind the page that was last inserted or replaced, until the operator chooses another place or
-        // mode; else 0. A spread comes as two transactions: its right page must neither stand before its left
-        // one nor replace it.
-        int next_place = 0;
-        bool in_series = false; // the scan that stored that page still runs
+        // Behind the page that was inserted last, where the next one goes, until the operator moves; else
+        // null.
+        img_store::mark behind_inserted;
+        // Behind the page that the running scan stored last; else null. A spread comes as two transactions,
+        // and its right page must not replace its left one.
+        img_store::mark behind_scanned;
+        const void *shown_import = nullptr; // the operator follows its pages, until he does something else
+        std::function<void()> on_change;
         bool failure_reported = false;
         bool user_name_copy = false;
 
@@ -75,6 +78,8 @@ void close_job(TvkImgMng &self);
 
 // Brings views, line and signals up to date; with `reload` the pictures too.
 void refresh(TvkImgMng &self, bool reload = false);
+// After a change of the pages from `place` on.
+void pages_changed(TvkImgMng &self, int place);
 // Makes the page nearest to `place` the current one.
 void show_page(TvkImgMng &self, int place);
 void set_grid(TvkImgMng &self, int x, int y);
@@ -82,6 +87,11 @@ void load_grid(TvkImgMng &self); // of the workspace
 void store_grid(const TvkImgMng &self);
 GtkWidget *current_cell(const TvkImgMng &self);
 GtkWidget *current_view(const TvkImgMng &self); // null without a current page
+
+const char *page_is_gone();           // the words for it
+bool replaces(const TvkImgMng &self); // in its present mode
+// Where a page goes that is inserted now.
+int place_to_insert(const TvkImgMng &self);
 
 // Without any checks.
 void take_mode(TvkImgMng &self, int mode);

@@ -8,8 +8,11 @@
 #include "gui/img-mng/img_view.h"
 #include "gui/script/messages.h"
 #include "gui/script/module.h"
+#include "gui/signals/command.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/view/view.h"
+
+#include <gdk/gdkkeysyms.h>
 
 namespace ktl::img_mng {
 
@@ -40,6 +43,14 @@ constexpr std::pair<const char *, int (*)(GtkWidget *view)> view_commands[] = {
     {"image-right", [](GtkWidget *view) { return tvk_view_move_right(view); }},
     {"image-up", [](GtkWidget *view) { return tvk_view_move_up(view); }},
     {"image-down", [](GtkWidget *view) { return tvk_view_move_down(view); }}};
+
+constexpr struct {
+    const char *signal, *icon;
+    double degrees;
+    unsigned key; // with Shift and Alt, beside Alt and an arrow, which goes to another page
+} turns[] = {{"signal-img-mng-turn-left", "rot270", 270, GDK_KEY_Left},
+             {"signal-img-mng-turn-right", "rot90", 90, GDK_KEY_Right},
+             {"signal-img-mng-turn-180", "rot180", 180, GDK_KEY_Down}};
 
 int script_signal_img_mng_job_changed(TvkImgMng &self, const script_signal_call_t &call) {
     const bool opened = open_job(self, script_module_get_job_capture_path(0));
@@ -115,10 +126,17 @@ int change(TvkImgMng &self, const std::function<bool(img_store &)> &func) {
 }
 
 int undo_rescan(TvkImgMng &self, bool all) {
-    const auto &m = self.m;
+    auto &m = self.m;
     if (!m.current || m.store->entry(m.current).image_version == 0)
         return 1;
-    return change(self, [&](img_store &store) { return store.undo_rescan(m.current, all); });
+    return change(self, [&](img_store &store) {
+        const auto undone = store.undo_rescan(m.current, all);
+        if (undone)
+            m.current = undone->place;
+        if (undone && undone->parts_stay)
+            say(self, lingo_get_string("img_mng", "The other half has been changed and stays"));
+        return undone.has_value();
+    });
 }
 
 int choose_and_import(TvkImgMng &self) {
@@ -157,9 +175,13 @@ void log_list(const TvkImgMng &self) {
 void add_signals(TvkImgMng &self) {
     GtkWidget *widget = widget_of(self);
     auto &m = self.m;
+    auto tell = [&self](cstr text, unsigned kind) {
+        say(self, text, kind);
+        return 0;
+    };
     auto add = [&](const std::string &name, script_signal_func_t func) {
-        ktl_script_signal_add(widget, name.starts_with("signal-") ? name : "signal-img-mng-" + name,
-                              std::move(func));
+        add_command(widget, tell, name.starts_with("signal-") ? name : "signal-img-mng-" + name,
+                    std::move(func));
     };
 
     add("signal-ktl-job-changed",
@@ -202,6 +224,17 @@ void add_signals(TvkImgMng &self) {
         for (const char *name : {"signal-ktl-virtual-rescan-confirm", "signal-ktl-virtual-rescan"})
             add(name,
                 [&self](cstr msg) { return rescan_page(self, true, degrees_in(min_lex_split_msg(msg))); });
+    for (const auto &turn : turns) {
+        ktl_script_signal_properties_list_add(
+            {.signal = turn.signal,
+             .icon = turn.icon,
+             .app = SIGNAL_APP_KTL,
+             .states = SCRIPT_SIGNAL_STATE_SCAN_READY | SCRIPT_SIGNAL_STATE_TEST,
+             .key = turn.key,
+             .modifier = GDK_SHIFT_MASK | GDK_MOD1_MASK,
+             .flags = SIGNAL_FLAG_RECORD});
+        add(turn.signal, [&self, &turn] { return rescan_page(self, false, turn.degrees); });
+    }
     add("signal-stop", [&self, &m] {
         if (m.work.is_running())
             say(self, lingo_get_string("img_mng", "Stopped"));
@@ -228,7 +261,13 @@ void add_signals(TvkImgMng &self) {
         refresh(self, true);
     });
     add("debug", [&self] { log_list(self); });
-    add("signal-ktl-properties-changed", [widget] { return tvk_img_mng_refresh_viewer(widget); });
+    add("signal-ktl-properties-changed", [&self, &m, widget] {
+        flush_edits(self);
+        if (m.names)
+            m.names->changed(m.store->count() + 1); // only the names, which may get or lose their extension
+        refresh(self);
+        return tvk_img_mng_refresh_viewer(widget);
+    });
     add("signal-workspace-save", [&self] { store_grid(self); });
     add("signal-workspace-load", [&self] { load_grid(self); });
 }

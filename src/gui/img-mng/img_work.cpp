@@ -55,16 +55,16 @@ void img_work::finish(const std::shared_ptr<prepared_pages> &result) {
 
 namespace ktl::img_mng {
 
+const char *page_is_gone() {
+    return lingo_get_string("img_mng", "The image was changed meanwhile");
+}
+
 namespace {
 
 prepared_pages failed(cstr error) {
     prepared_pages result;
     result.error = error.str();
     return result;
-}
-
-const char *page_is_gone() {
-    return lingo_get_string("img_mng", "The image was changed meanwhile");
 }
 
 void say_ready(TvkImgMng &self) {
@@ -99,7 +99,6 @@ int add_page_task(
             alert(self, page_is_gone());
         else if (written(self, m.store->add(mode, place + offset, result.pages, img_store::origin::copy))) {
             say_ready(self);
-            m.next_place = 0;
             // An operator who has gone on meanwhile stays where he is.
             show_page(self, looked_at == page->image.str() ? place + offset : m.store->place_of(looked_at));
         }
@@ -118,21 +117,25 @@ bool has_image(TvkImgMng &self) {
 
 // Files that are imported together stay together, wherever the operator goes meanwhile.
 struct import_run {
-    int mode;
-    std::string anchor; // the id of the page that the mode refers to
-    bool behind = false;
+    int mode;              // IMG_MODE_APPEND, _INSERT or _REPLACE
+    std::string replaced;  // the id of the page that the first one replaces
+    img_store::mark place; // where the others go; null: at the end
     std::size_t left;
     std::vector<std::string> errors;
 
     void store(TvkImgMng &self, const std::string &file, const prepared_pages &result) {
-        img_store &job = *self.m.store;
+        constexpr auto import = img_store::origin::import;
+        auto &m = self.m;
+        img_store &job = *m.store;
         std::string error = result.error;
-        const int place = job.place_of(anchor);
-        if (error.empty() && tvk_img_mng_max_images(widget_of(self)) && mode != IMG_MODE_REPLACE)
+        const int old = job.place_of(replaced);
+        if (error.empty() && tvk_img_mng_max_images(widget_of(self)) && !old)
             error = lingo_get_string("img_mng", "The job is full");
-        const int stored = error.empty() ? job.add(place ? mode : IMG_MODE_APPEND, place + behind,
-                                                   result.pages, img_store::origin::import)
-                                         : 0;
+        const std::string looked_at = m.current ? job.entry(m.current).image.str() : "";
+        const int stored = !error.empty() ? 0
+                           : old          ? job.add(IMG_MODE_REPLACE, old, result.pages, import)
+                           : place        ? job.add(IMG_MODE_BEHIND, *place, result.pages, import)
+                                          : job.add(IMG_MODE_APPEND, 0, result.pages, import);
         if (!stored) {
             errors.push_back(tvk_split_file_part(file).value_or("") + ": "
                              + (error.empty() ? lingo_get_string(
@@ -141,11 +144,16 @@ struct import_run {
             LogPrint(1, "img_mng: ERROR import %s\n", errors.back().c_str());
             return;
         }
-        mode = mode == IMG_MODE_APPEND ? mode : IMG_MODE_INSERT;
-        anchor = job.entry(stored).image.str();
-        behind = true;
-        self.m.next_place = stored + 1;
+        replaced.clear();
+        place = job.keep_place(stored + 1);
+        if (const int present = job.place_of(looked_at); present && m.shown_import != this)
+            return show_page(self, present);
         show_page(self, stored);
+        m.shown_import = this;
+        if (mode == IMG_MODE_APPEND)
+            m.behind_inserted.reset();
+        else if (mode == IMG_MODE_INSERT)
+            m.behind_inserted = place;
     }
 
     void report(TvkImgMng &self) const {
@@ -166,10 +174,13 @@ int import_files(TvkImgMng &self, const std::vector<std::string> &files) {
     auto &m = self.m;
     if (!m.store || refuses(self))
         return 1;
-    auto run =
-        std::make_shared<import_run>(import_run{m.mode == IMG_MODE_VIRTUAL_RESCAN ? IMG_MODE_REPLACE : m.mode,
-                                                m.current ? m.store->entry(m.current).image.str() : "",
-                                                m.mode == IMG_MODE_INSERT && m.next_place > 0, files.size()});
+    const int mode = replaces(self) ? IMG_MODE_REPLACE : std::min(m.mode, int(IMG_MODE_INSERT));
+    auto run = std::make_shared<import_run>(import_run{.mode = mode, .left = files.size()});
+    if (m.current && mode == IMG_MODE_REPLACE)
+        run->replaced = m.store->entry(m.current).image.str();
+    if (m.current && mode != IMG_MODE_APPEND)
+        run->place = m.store->keep_place(run->replaced.empty() ? place_to_insert(self) : m.current + 1);
+    m.shown_import = run.get();
     for (const std::string &file : files) {
         auto start = [&self, file]() -> img_work::preparation {
             say(self,
@@ -197,7 +208,7 @@ int import_files(TvkImgMng &self, const std::vector<std::string> &files) {
 int duplicate_page(TvkImgMng &self) {
     if (refuses(self) || !self.m.current)
         return 1;
-    return add_page_task(self, lingo_get_string("img_mng", "Duplicate image"), IMG_MODE_INSERT, 1,
+    return add_page_task(self, lingo_get_string("img_mng", "Duplicate image"), IMG_MODE_BEHIND, 1,
                          [](cstr capture, const img_list_entry_t &page, const stop_flag &) {
                              return prepare_duplicate(capture, page);
                          });

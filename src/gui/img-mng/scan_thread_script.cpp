@@ -65,8 +65,8 @@ struct scan_reporter {
     }
 
     static message about(const tvk_skv_scan_t &scan, const std::string &file, int typ) {
-        return {{},        file.c_str(), scan.format, scan.split_count, scan.split_page,
-                scan.side, scan.time,    typ,         IMG_ACTION_MOVE};
+        return {{},        file.c_str(), scan.format, scan.split_count,      scan.split_page,
+                scan.side, scan.time,    typ,         IMG_ACTION_MOVE_SYNCED};
     }
 
     int hand_over(const tvk_skv_scan_t &scan, const std::string &file, int typ) const {

@@ -59,6 +59,9 @@ enum : std::uint32_t {
     REPAIRS = CONVERT | LOCATE
 };
 
+// The states in which the queue has a job, or has deleted it.
+constexpr int out_of_hand = FINALIZE_RUNNING | FINALIZE_PAUSE | FINALIZE_DELETED;
+
 constexpr lingo_text show_all_label = lingo_text("job-browser", "Show _all");
 
 constexpr struct {
@@ -133,8 +136,7 @@ std::uint32_t possible_actions(TvkJobBrowser *self) {
     if (chosen.size() != 1)
         return chosen.empty() ? 0 : DELETE & rights();
     std::uint32_t actions = actions_for(*chosen[0]);
-    if (actions == JOB_ACTIONS
-        && chosen[0]->finalize_status & (FINALIZE_RUNNING | FINALIZE_PAUSE | FINALIZE_DELETED))
+    if (actions == JOB_ACTIONS && chosen[0]->finalize_status & out_of_hand)
         return 0;
     return actions & rights();
 }
@@ -162,15 +164,11 @@ void end_with_edit(TvkJobBrowser *self, int page) {
     tvk_dialog_quit(&self->parent, EDIT);
 }
 
-bool confirms(TvkJobBrowser *self, cstr icon, cstr question) {
-    return tvk_status_yes_no(GTK_WIDGET(self), icon_get(icon), question) == TVK_ANSWER_YES;
-}
-
 // Asks the queue itself, since the row may be a second old. A finalized job counts as modified from here
 // on.
 bool take_in_hand(TvkJobBrowser *self, const job &chosen) {
     int status = finalize_get_status(chosen.job_id);
-    if (status & (FINALIZE_RUNNING | FINALIZE_PAUSE | FINALIZE_DELETED)) {
+    if (status & out_of_hand) {
         tvk_status_msg(GTK_WIDGET(self), icon_get("dlg_info"),
                        status == FINALIZE_DELETED
                            ? lingo_get_string("job-browser", "INFO: Job is deleted")
@@ -178,8 +176,7 @@ bool take_in_hand(TvkJobBrowser *self, const job &chosen) {
         return false;
     }
     remember(self, chosen);
-    if (status == FINALIZE_READY)
-        finalize_marker_move(chosen.job_id, finalize_marker::ready, finalize_marker::modified);
+    finalize_mark_modified(chosen.job_id);
     return true;
 }
 
@@ -188,8 +185,10 @@ void use_job(TvkJobBrowser *self, const job &chosen, std::uint32_t action) {
         return;
     GtkWidget *window = GTK_WIDGET(self);
     if (chosen.status == JOB_STATUS_OLDER) {
-        if (confirms(self, "dlg_ask",
-                     lingo_get_string("job-browser", "Created with an older KTL Version. - Convert?")))
+        if (tvk_status_yes_no(
+                window, icon_get("dlg_ask"),
+                lingo_get_string("job-browser", "Created with an older KTL Version. - Convert?"))
+            == TVK_ANSWER_YES)
             end_with_edit(self, JOB_PAGE_JOB);
     } else if (action == OPEN || action == EDIT) {
         tvk_dialog_quit(&self->parent, int(action));
@@ -202,14 +201,19 @@ void use_job(TvkJobBrowser *self, const job &chosen, std::uint32_t action) {
     }
 }
 
-void delete_jobs(TvkJobBrowser *self, const std::vector<job *> &jobs) {
-    bool agreed = false;
+void delete_jobs(TvkJobBrowser *self, std::vector<job *> jobs) {
+    std::erase_if(jobs, [](const job *chosen) { return !(actions_for(*chosen) & DELETE); });
+    std::vector<std::string> at_hand;
+    for (const job *chosen : jobs)
+        if (!(finalize_get_status(chosen->job_id) & out_of_hand))
+            at_hand.push_back(chosen->job_file);
+    const bool agreed =
+        !at_hand.empty()
+        && tvk_confirm_delete(GTK_WIDGET(self), lingo_get_string("job_browser", "Delete selected job/s? Y/N"),
+                              at_hand);
     for (job *chosen : jobs) {
-        if (self->parent.m.destroyed || !(actions_for(*chosen) & DELETE) || !take_in_hand(self, *chosen))
+        if (self->parent.m.destroyed || !take_in_hand(self, *chosen))
             continue;
-        agreed =
-            agreed
-            || confirms(self, "dlg_question", lingo_get_string("job_browser", "Delete selected job/s? Y/N"));
         if (!agreed)
             return;
         if (chosen->status != JOB_STATUS_NOT_FOUND) {
@@ -235,6 +239,13 @@ void locate(TvkJobBrowser *self, job &lost) {
     if (name != lost.job_id) {
         LogPrint(1, "locate_cb: ERROR job_id doesn't match >%s:%s<\n", name.c_str(), lost.job_id.c_str());
         ktl::job_error(window, lingo_get_string("job-browser", "ERROR:Job id doesn't match"));
+    } else if (int fault = ktl_check_job_files(folder)) {
+        // Such as the folder of its finalized images, which would then be deleted with the job.
+        bool is_denied = fault == JOB_CHECK_CAPTURE_DIR_DENIED || fault == JOB_CHECK_JOB_DIR_DENIED
+                         || fault == JOB_CHECK_DIR_INFO_DENIED;
+        ktl::job_error(window,
+                       is_denied ? lingo_get_string("job-browser", "Permission denied")
+                                 : lingo_get_string("job-browser", "ERROR: This is not the folder of a job"));
     } else if (std::optional<job_summary_t> found = job_relocate(lost.job_file, tvk_path_to_unix(folder))) {
         self->m.table.replace(lost, std::move(*found));
     } else {

@@ -1,8 +1,11 @@
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "common/ktl_env.h"
 #include "finalize/ticket.h"
 #include "gui/jobs/job_window_parts.h"
+#include "gui/templates/path_combo.h"
 #include "gui/toolkit/file_sel.h"
+#include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/tvk_popup.h"
@@ -65,12 +68,21 @@ void export_to_chosen_folder(TvkJob *job, const copy_runner &run) {
         LogPrint(1, "tvk_job_export_cb: No export\n");
 }
 
+// It was chosen on another workstation.
+void tell_missing_finalize_path(TvkJob *job) {
+    std::optional<std::string> path = tvk_path_combo_get_path(job->m.entry_finalize_path);
+    if (path && !tvk_exists(path))
+        tvk_status_msg(GTK_WIDGET(job), icon_get("dlg_info"),
+                       lingo_sym_get_str({{"PATH", *path}}, "job",
+                                         "The job's finalize path %PATH% does not exist here."));
+}
+
 void import_from_chosen_folder(TvkJob *job, const copy_runner &run) {
     constexpr char source_key[] = "TvkJob.ImportSrcPath";
     GtkWidget *window = GTK_WIDGET(job);
     std::optional<std::string> source = dir_sel(window, lingo_get_string("job", "Browse Import Source Path"),
                                                 ktl_env_cfg_get_str(nullptr, source_key, ""));
-    if (!source || !(holds_job(source) || fail(job, lingo_get_string("job", "ERROR: No job present"))))
+    if (!source || !holds_job(source))
         return;
     ktl_env_cfg_set_str(nullptr, source_key, source);
     std::optional<std::string> destination = dir_sel(
@@ -78,9 +90,11 @@ void import_from_chosen_folder(TvkJob *job, const copy_runner &run) {
     std::optional<job_place> place = destination ? import_job(source, destination, run) : std::nullopt;
     if (!place)
         return;
-    // Those of the same job, when it was deleted here before.
+    // What was left of the same job, when it was here before, is not about these pages.
     finalize_marker_remove(place->job_id, {finalize_marker::deleted, finalize_marker::deleted2});
-    tvk_job_load_job(window, place->job_file, JOB_PAGE_JOB);
+    finalize_mark_modified(place->job_id);
+    if (tvk_job_load_job(window, place->job_file, JOB_PAGE_JOB))
+        tell_missing_finalize_path(job);
 }
 
 } // namespace

@@ -109,7 +109,6 @@ void tvk_job_name_set_title(GtkWidget *widget, cstr title) {
 
 void tvk_job_name_set_job_index_script(GtkWidget *widget, cstr script) {
     tvk_job_usr_var_set_script(state(widget).job_name_area, script, JOB_USR_VAR_CREATE);
-    tvk_job_usr_var_set_focus(state(widget).job_name_area);
 }
 
 void tvk_job_name_set_page_index_script(GtkWidget *widget, cstr script, cstr group) {
@@ -131,6 +130,7 @@ void tvk_job_name_get_job_index_cfg(GtkWidget *widget, ktl_cfg_t &cfg, bool numb
         tvk_job_usr_var_take_over(m.job_name_area, cfg);
     else
         tvk_job_usr_var_get_cfg(m.job_name_area, &cfg);
+    tvk_job_usr_var_set_focus(m.job_name_area); // now that it is there, the proposed name is selected
 }
 
 void tvk_job_name_get_page_index_cfg(GtkWidget *widget, ktl_cfg_t &cfg) {

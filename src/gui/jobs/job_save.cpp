@@ -72,6 +72,7 @@ bool save(TvkJob *job) {
     if (finalize_active(m.place->job_id))
         return fail(job, lingo_get_string("job-browser", "INFO: Finalize is running"));
     store_scanner_id(job);
+    finalize_mark_modified(m.place->job_id);
     return tvk_job_update_job_file(m.work.path(), nullptr, m.str_job_name, text_of(m.entry_job_info)) == 0
            && store_definition(m.work.path(), m.place->capture_path, m.job_templ_id) == 0;
 }

@@ -21,7 +21,7 @@ void add_pad_commands(TvkKtl *ktl);
 void add_job_commands(TvkKtl *ktl);
 void add_job_window_commands(TvkKtl *ktl);
 void add_program_commands(TvkKtl *ktl);
-void add_hotkey_words(TvkKtl *ktl);
+void bind_keys(TvkKtl *ktl);
 void add_editor_commands(TvkKtl *ktl); // once the table of keys is there
 
 // A handler for as long as the window lives, behind the right that guards its signal. The window's record

@@ -116,9 +116,10 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
         return 1;
     tvk_img_mng_set_user_name_copy(m.img_mng, property("CopyUserName"));
     // Or it would be offered for deletion as finalized, with pages that no output holds.
-    if (const auto id = ktl_job_split_job_id(job_file);
-        mode == KTL_MODE_SCAN && finalize_marker_exists(id, finalize_marker::ready))
-        finalize_marker_move(id, finalize_marker::ready, finalize_marker::modified);
+    const std::string id = ktl_job_split_job_id(job_file).value_or("");
+    if (mode == KTL_MODE_SCAN)
+        finalize_mark_modified(id);
+    tvk_img_mng_on_change(m.img_mng, [id] { finalize_mark_modified(id); }); // in viewer mode
 
     ktl_env_cfg_set_str(nullptr, "KtlProperties.ScannerId",
                         ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerIdLast", "0000000000"));

@@ -43,7 +43,7 @@ void page_writer::add_file(const tvk_skv_scan_t &scan, const std::string &file, 
         {put_data,
          format("file=%s&format=%d&split_count=%d&split_page=%d&side=%d&scan_time=%d&typ=%d&action=%d",
                 escape_value(file).c_str(), scan.format, scan.split_count, scan.split_page, scan.side,
-                int(scan.time), typ, IMG_ACTION_MOVE)});
+                int(scan.time), typ, IMG_ACTION_MOVE_SYNCED)});
 }
 
 bool page_writer::commit() {

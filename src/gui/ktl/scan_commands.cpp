@@ -13,6 +13,7 @@
 #include "gui/ktl/page_writer.h"
 #include "gui/script/messages.h"
 #include "gui/settings/tvk_settings.h"
+#include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/signal_test.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
@@ -241,6 +242,7 @@ void add_steering_commands(TvkKtl *ktl) {
     });
     add_command(ktl, "signal-batch-stop", [&m] {
         skv_scan_batch_stop(m.scanner->engine());
+        signal_hotkey_drop_waiting();
         ktl_script_signal_file_test_stop();
     });
     add_command(ktl, "signal-ktl-scan-stop", [&m] { m.scanner->soft_stop(); });
@@ -280,6 +282,12 @@ bool start_scan(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
         return false;
     if (request.batch && !allows_batch(ktl->m.scan_cb.rescan)) { // a key does not follow the buttons
         tvk_status_put(ktl->m.status, lingo_get_string("ktl", "No batch scan in rescan mode"),
+                       TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+        return false;
+    }
+    if (flags & SIGNAL_TYPED_AHEAD && tvk_img_mng_get_mode(ktl->m.img_mng) == IMG_MODE_REPLACE) {
+        tvk_status_put(ktl->m.status,
+                       lingo_get_string("ktl", "Not scanned: in replace mode, press the key after the scan"),
                        TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
         return false;
     }

@@ -143,7 +143,7 @@ int tvk_ktl_save_settings(TvkKtl *ktl, bool with_defaults) {
     save("ScanTool", "", scan.tool_par_front);
     save("ScanTool", "Back", scan.tool_par_back);
     ktl_cfg_id_set_int(&cfg->item, "ScanTool.Duplex", scan.tool_duplex);
-    if (ktl_cfg_write(cfg.get()) == 0)
+    if ((!cfg->error && !ktl_cfg_changed(*cfg)) || ktl_cfg_write(cfg.get()) == 0)
         return 0;
     LogPrint(1, "tvk_ktl_save_settings return(1)\n");
     return 1;

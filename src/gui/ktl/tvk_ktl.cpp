@@ -11,9 +11,9 @@
 #include "gui/queue/finalize_window.h"
 #include "gui/settings/tvk_ctrl.h"
 #include "gui/settings/tvk_settings.h"
+#include "gui/signals/command.h"
 #include "gui/signals/lua_ktl.h"
 #include "gui/signals/modes_check.h"
-#include "gui/signals/tvk_status.h"
 #include "gui/signals/tvk_var_box.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
@@ -29,16 +29,7 @@ G_DEFINE_TYPE(TvkKtl, tvk_ktl, GTK_TYPE_VBOX)
 namespace ktl::main_window {
 
 void add_command(TvkKtl *ktl, cstr signal, script_signal_func_t func) {
-    ktl_script_signal_add(
-        ktl, signal, [ktl, name = signal.str(), func = std::move(func)](const script_signal_call_t &call) {
-            const ref alive(ktl);
-            if (modes_may_send(name, call.flags & SIGNAL_FROM_HOTKEY) || modes_offers_login(name))
-                return func(call);
-            LogPrint(1, "INFO: no right to send >%s<\n", name.c_str());
-            tvk_status_put(ktl->m.status, lingo_get_string("ktl", "You have no right to this command"),
-                           TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
-            return 1;
-        });
+    ktl::add_command(ktl, tvk_default_status_func(ktl->m.status), signal, std::move(func));
 }
 
 void add_guarded_command(TvkKtl *ktl, cstr signal, script_signal_func_t func) {
@@ -225,7 +216,7 @@ GtkWidget *tvk_ktl_new(GtkWidget *mainWin) {
     if (mainWin) {
         tvk_ktl_set_title(self, false);
         m.hotkey = hotkey_init(mainWin);
-        add_hotkey_words(self);
+        bind_keys(self);
         gtk_window_add_accel_group(GTK_WINDOW(mainWin), m.accel_group.get());
     } else {
         LogPrint(1, "tvk_ktl_new: WARNING not mainWin given\n");

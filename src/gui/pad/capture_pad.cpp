@@ -99,9 +99,11 @@ std::shared_ptr<skv_par_t> read_settings(TvkCapturePad *pad) {
 
 void set_up_hotkeys(TvkCapturePad *pad) {
     auto &m = pad->m;
-    // Keys that the owner chose stay until the session has its own.
-    const std::string file = session_file(m.session_name, "pad-hotkeys");
-    if (!m.hotkeys->has_file() || check_file_exist_read(file) == 0) {
+    // Keys that the owner chose, and else the shipped ones, stay until the session has its own.
+    const std::string own_file = session_file(m.session_name, "pad-hotkeys");
+    const bool has_own = check_file_exist_read(own_file) == 0;
+    if (has_own || !m.hotkeys->has_file()) {
+        const std::string file = has_own ? own_file : ktl_env_get(nullptr, "DEFAULT_PAD_HOTKEY_FILE");
         m.hotkeys->set_file(file, gen_path({KTL_ENV->path_tmp, "pad-hotkeys"}));
         LogPrint(1, "capture_pad_main: hotkey file >%s<\n", file.c_str());
     }

@@ -1,7 +1,6 @@
-// The pad's commands other than scanning and saving, and the words of its key table.
+// The pad's commands other than scanning and saving.
 #include "gui/pad/pad_parts.h"
 
-#include "base/core/ascii.h"
 #include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/copy.h"
@@ -11,7 +10,6 @@
 #include "common/ktl_env.h"
 #include "common/ktl_scanner_cfg.h"
 #include "gui/dialog/small_dialogs.h"
-#include "gui/scanning/hotkey_words.h"
 #include "gui/scanning/window_commands.h"
 #include "gui/settings/tvk_ctrl.h"
 #include "gui/settings/tvk_settings.h"
@@ -69,15 +67,11 @@ int open_settings(TvkCapturePad *pad) {
     return 0;
 }
 
-// The next word of a statement in small letters, which is echoed; empty at its end.
-std::string next_word(hotkey_t &hotkey) {
-    const tvk_token_t token = tvk_next_token(*hotkey.lex);
-    const std::string word = token.id == ';' ? "" : to_lower(token.lexeme);
-    hotkey_printf(hotkey, "%s%s", word.c_str(), word.empty() ? ";\n" : " ");
-    return word;
-}
-
 } // namespace
+
+void add_command(TvkCapturePad *pad, cstr signal, script_signal_func_t func) {
+    ktl::add_command(pad, tvk_default_status_func(pad->m.status), signal, std::move(func));
+}
 
 void add_program_commands(TvkCapturePad *pad) {
     auto &m = pad->m;
@@ -92,13 +86,14 @@ void add_program_commands(TvkCapturePad *pad) {
     for (const char *signal : {"signal-pad-properties", "signal-pad-settings"})
         tvk_capture_pad_add_command(pad, signal, [pad] { return open_settings(pad); });
     tvk_capture_pad_add_command(pad, "signal-pad-exit", [pad] { return tvk_capture_pad_exit(pad, false); });
-    ktl_script_signal_add(pad, "signal-exit", [pad] { return tvk_capture_pad_exit(pad, true); });
-    ktl_script_signal_add(pad, "signal-pad-about", [widget] { tvk_about(widget); });
-    ktl_script_signal_add(pad, "signal-pad-save-log", [widget] { save_log_files(widget); });
-    ktl_script_signal_add(pad, "signal-pad-help", [widget] {
+    add_command(pad, "signal-exit", [pad] { return tvk_capture_pad_exit(pad, true); });
+    add_command(pad, "signal-pad-about", [widget] { tvk_about(widget); });
+    add_command(pad, "signal-pad-save-log", [widget] { save_log_files(widget); });
+    add_command(pad, "signal-pad-help", [widget] {
         show_pdf(widget, tvk_path_to_unix(gen_path({KTL_ENV->path_docu, "Ketterly Manual.pdf"})));
     });
-    add_view_signals(widget, "signal-pad-", [&m] { return m.active_view; });
+    add_view_signals(widget, m.status, "signal-pad-", [&m] { return m.active_view; });
+    add_key_signals(widget, "signal-pad-", *m.scanner, m.status, m.settingsWin);
     if (!m.standalone)
         ktl_script_signal_add_install(pad, "signal-pad-edit-hotkey",
                                       [widget, &m] { m.hotkeys->edit(widget, "TvkCapturepadHotkey"); },
@@ -108,9 +103,8 @@ void add_program_commands(TvkCapturePad *pad) {
 } // namespace ktl::pad
 
 void tvk_capture_pad_add_command(TvkCapturePad *pad, cstr signal, std::function<int()> command) {
-    ktl_script_signal_add(pad, signal, [pad, command = std::move(command)](const script_signal_call_t &call) {
+    ktl::pad::add_command(pad, signal, [pad, command = std::move(command)](const script_signal_call_t &call) {
         auto &m = pad->m;
-        const ktl::ref alive(pad);
         if (m.busy) {
             LogPrint(1, "capture pad: busy, command refused\n");
             return 1;
@@ -123,21 +117,6 @@ void tvk_capture_pad_add_command(TvkCapturePad *pad, cstr signal, std::function<
 }
 
 void tvk_capture_pad_init_hotkey(TvkCapturePad *pad, std::shared_ptr<hotkey_t> hotkey) {
-    auto &m = pad->m;
     LogPrint(1, "tvk_capture_pad_init_hotkey: entry\n");
-    m.hotkeys->set_table(hotkey);
-    if (!hotkey)
-        return;
-    ktl::add_settings_words(*hotkey, m.settingsWin);
-    hotkey_add_func(*hotkey, "ctrl", [&m](hotkey_t &keys) {
-        const std::string bar = ktl::pad::next_word(keys);
-        return bar == "ktl"    ? tvk_ktl_ctrl_hotkey(keys, m.ktl_ctrl)
-               : bar == "scan" ? tvk_scan_ctrl_hotkey(keys, m.scan_ctrl)
-                               : 0;
-    });
-    hotkey_add_func(*hotkey, "save", [](hotkey_t &keys) {
-        return ktl::pad::next_word(keys) == "image"
-                   ? ktl_script_signal_send("signal-pad-save-image", nullptr, {.flags = SIGNAL_FROM_HOTKEY})
-                   : 0;
-    });
+    pad->m.hotkeys->set_table(std::move(hotkey));
 }

@@ -2,9 +2,12 @@
 #pragma once
 
 #include "gui/pad/capture_pad.h"
+#include "gui/signals/command.h"
 
 namespace ktl::pad {
 
+// ktl::add_command with the pad's status line. tvk_capture_pad_add_command also keeps commands apart.
+void add_command(TvkCapturePad *pad, cstr signal, script_signal_func_t func);
 void add_scan_commands(TvkCapturePad *pad);
 void add_program_commands(TvkCapturePad *pad);
 void set_rescan(TvkCapturePad *pad, bool on);

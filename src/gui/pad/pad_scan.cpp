@@ -116,19 +116,15 @@ int start_scan(TvkCapturePad *pad, int scan_count) {
         return 0;
     }
     m.scanner->set_page_info("Capturepad");
-    const auto settings = tvk_settings_get_par_str(m.settingsWin);
-    LogPrint(1, "scan_cb: settings_set: single >%s<\n", settings.value_or("").c_str());
+    // The scanner may still hold the crop of an earlier scan.
+    const std::string settings = skv_par_str_change_settings(tvk_settings_get_par_str(m.settingsWin),
+                                                             "image_x:0+image_y:0+image_w:0+image_h:0");
+    LogPrint(1, "scan_cb: settings_set: single >%s<\n", settings.c_str());
     skv_scan_del_par_scan(m.scanner->engine());
     skv_scan_add_par_scan(m.scanner->engine(), settings);
     m.pad_list.clear();
     show_first_pages(pad);
     return !m.scanner->start(SCAN_MODE_PAGE | (m.rescan ? 0 : unsigned(SKV_MODE_SCAN)), scan_count);
-}
-
-// Between waiting for the scanner's start button and scanning at once.
-void toggle_wait(TvkCapturePad *pad) {
-    const bool waits = skv_par_get_par(pad->m.skv_par.get(), "scanmode") == "wait";
-    tvk_settings_merge_par_str(pad->m.settingsWin, waits ? "scanmode:direct" : "scanmode:wait");
 }
 
 } // namespace
@@ -156,13 +152,12 @@ void add_scan_commands(TvkCapturePad *pad) {
                                 [pad] { return start_scan(pad, SCAN_COUNT_SINGLE); });
     tvk_capture_pad_add_command(pad, "signal-pad-batch-scan",
                                 [pad] { return start_scan(pad, SCAN_COUNT_BATCH); });
-    ktl_script_signal_add(pad, "signal-pad-scan-stop", [&m] { m.scanner->soft_stop(); });
-    ktl_script_signal_add(pad, "signal-stop", [&m] { m.scanner->stop(); });
-    ktl_script_signal_add(pad, "signal-pad-toggle-rescan", [pad](cstr msg) { // keys say it in words
+    add_command(pad, "signal-pad-scan-stop", [&m] { m.scanner->soft_stop(); });
+    add_command(pad, "signal-batch-stop", [&m] { skv_scan_batch_stop(m.scanner->engine()); });
+    add_command(pad, "signal-stop", [&m] { m.scanner->stop(); });
+    add_command(pad, "signal-pad-toggle-rescan", [pad](cstr msg) { // keys say it in words
         set_rescan(pad, script_signal_check_on_off(msg) || read_c_int(msg, 10).value_or(0));
     });
-    ktl_script_signal_add_install(pad, "signal-pad-toggle-wait", [pad] { toggle_wait(pad); },
-                                  {.states = SCRIPT_SIGNAL_STATE_SCAN_READY});
 }
 
 } // namespace ktl::pad

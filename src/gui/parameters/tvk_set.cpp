@@ -217,6 +217,11 @@ void show_range(TvkSet *self, const skv_par_entry_t &entry) {
     m.slider_at = gtk_adjustment_get_value(adjustment);
 }
 
+std::string shown_value(const TvkSet *self, const std::string &value) {
+    const tvk_set_options_t &options = self->m.options;
+    return options.native ? value : settings_lingo_get_short(options.setting, value);
+}
+
 void show_values(TvkSet *self, const skv_par_entry_t &entry) {
     auto &m = self->m;
     GtkWidget *combo = use(self, m.combo, new_combo);
@@ -228,8 +233,7 @@ void show_values(TvkSet *self, const skv_par_entry_t &entry) {
         m.offered = std::move(offered);
         tvk_par_combo_clear(combo);
         for (const std::string &value : m.offered)
-            tvk_par_combo_add(combo, m.options.native ? value : settings_lingo_get_short(entry.set, value),
-                              value);
+            tvk_par_combo_add(combo, shown_value(self, value), value);
     }
     tvk_par_combo_set_active_par(combo, entry.par);
 }
@@ -339,6 +343,33 @@ void tvk_set_update(GtkWidget *set) {
     ktl::set_shown(set, shown);
     if (m.hide_parent)
         ktl::set_shown(m.hide_parent.get(), shown);
+}
+
+GtkWidget *tvk_set_new_menu_entry(GtkWidget *set) {
+    TvkSet *self = as_set(set);
+    auto &m = self->m;
+    std::string name = settings_lingo_get_short(m.options.setting, nullptr);
+    const bool is_slider = m.current && m.current == m.slider, is_combo = m.current && m.current == m.combo;
+    if (is_slider)
+        name += ": " + ktl::format_double(gtk_range_get_value(GTK_RANGE(m.slider)), m.options.digits) + " ...";
+    GtkWidget *item = gtk_menu_item_new_with_label(name.c_str());
+    gtk_widget_set_sensitive(item, (is_slider || is_combo) && gtk_widget_get_sensitive(m.current));
+    if (is_slider)
+        ktl::connect(item, "activate", set, [self] { type_value(self, -1); });
+    if (!is_combo)
+        return item;
+
+    GtkWidget *menu = gtk_menu_new();
+    const std::optional<std::string> now = tvk_par_combo_get_active_par(m.combo);
+    for (const std::string &value : m.offered) {
+        GtkWidget *choice = gtk_check_menu_item_new_with_label(shown_value(self, value).c_str());
+        gtk_check_menu_item_set_draw_as_radio(GTK_CHECK_MENU_ITEM(choice), TRUE);
+        gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(choice), value == now);
+        ktl::connect(choice, "activate", set, [self, value] { choose(self, self->m.combo, value); });
+        gtk_menu_shell_append(GTK_MENU_SHELL(menu), choice);
+    }
+    gtk_menu_item_set_submenu(GTK_MENU_ITEM(item), menu);
+    return item;
 }
 
 bool tvk_set_get_visible(GtkWidget *set) {

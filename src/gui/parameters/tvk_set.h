@@ -53,6 +53,9 @@ void tvk_set_skv_par(GtkWidget *set, std::shared_ptr<skv_par_t> par);
 // Shows the set as it is now, without waiting for its update. Only what changed is built anew.
 void tvk_set_update(GtkWidget *set);
 
+// The setting in a menu: with its values, or for a slider with the dialog in which a value is typed.
+GtkWidget *tvk_set_new_menu_entry(GtkWidget *set);
+
 // The set has the setting in its active mode.
 bool tvk_set_get_visible(GtkWidget *set);
 // One of the values offered contains this, which is in lower case.

@@ -3,7 +3,7 @@
 #include "base/core/log.h"
 #include "base/process/tvk_execute.h"
 #include "base/text/lingo.h"
-#include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/command.h"
 #include "gui/toolkit/message_box.h"
 
 namespace ktl {
@@ -21,11 +21,11 @@ std::string shutdown_program() {
 
 } // namespace
 
-void after_queue::attach(GtkWidget *widget) {
+void after_queue::attach(GtkWidget *widget, GtkWidget *status) {
     widget_ = widget;
     for (auto [signal, mode] : {std::pair(hibernation_signal, FINALIZE_AFTER_HIBERNATE),
                                 std::pair(power_off_signal, FINALIZE_AFTER_POWER_OFF)})
-        ktl_script_signal_add(widget, signal, [this, wanted = mode](cstr msg) {
+        add_command(widget, tvk_default_status_func(status), signal, [this, wanted = mode](cstr msg) {
             if (msg.none())
                 return 1;
             set(msg.view().starts_with('1') ? wanted : FINALIZE_AFTER_NOTHING);

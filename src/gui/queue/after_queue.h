@@ -10,7 +10,7 @@ namespace ktl {
 class after_queue {
 public:
     // Handles the two signals that arm it, as long as `widget` lives. Its messages lie over that.
-    void attach(GtkWidget *widget);
+    void attach(GtkWidget *widget, GtkWidget *status);
     // The toggles of the signals follow.
     void set(int mode);
     // Somebody is at work after all: disarms it, and says so if it was armed.

@@ -10,6 +10,7 @@
 #include "cfg/ktl_cfg_tools.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "finalize/destination.h"
 #include "finalize/job_script.h"
 #include "finalize/status.h"
 #include "gui/queue/finalize_window.h"
@@ -18,13 +19,15 @@
 #include "gui/signals/modes_check.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/message_box.h"
+#include "gui/toolkit/slow_work.h"
 #include "gui/toolkit/widget.h"
 #include "img-list/img_list.h"
 #include "job/job_files.h"
+#include "job/job_list.h"
 
 namespace {
 
-enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL };
+enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE };
 
 // The window that asked may go while a question is open.
 using parent_t = ktl::weak<>;
@@ -38,6 +41,40 @@ int refuse(const parent_t &parent, cstr text, int result = FINALIZE_REQUEST_CANC
 // `translated` has one "%s".
 std::string with_path(const std::string &translated, cstr path) {
     return ktl::format(translated.c_str(), path.c_str());
+}
+
+struct page_count {
+    int all = 0, marked = 0;
+};
+
+// Of a job that no other program has open; else what its last close has noted.
+page_count count_pages(const job_summary_t &job) {
+    page_count count{.all = job.images};
+    if (!tvk_exists(job.capture_path))
+        return count;
+    const std::unique_ptr<tvk_lock_t> lock = img_list_lock(job.capture_path);
+    std::unique_ptr<file_list_t> list =
+        lock->error == LOCK_ERR_LOCKED ? nullptr : img_list_open(gen_path({job.capture_path, "file-list"}));
+    if (auto pages = list ? img_list_get_pages(*list) : std::nullopt) {
+        count.all = int(pages->size());
+        for (const img_list_page_t &page : *pages)
+            count.marked += (page.entry.uflags & IMG_UFLAG_MARKED) != 0;
+    }
+    return count;
+}
+
+job_summary_t summary_of(cstr ktl_job) {
+    return job_summary_read(ktl_job, ktl::job_capture_path(ktl_job), JOB_VERSION_CURRENT);
+}
+
+constexpr std::size_t most_listed = 10;
+
+// The first few of many.
+std::string listed(const std::vector<std::string> &names, cstr separator) {
+    std::string list;
+    for (std::size_t i = 0; i < names.size() && i <= most_listed; i++)
+        list.append(i ? separator.c_str() : "").append(i < most_listed ? names[i] : "...");
+    return list;
 }
 
 int check_trace_file(const parent_t &parent, const std::string &file) {
@@ -59,6 +96,115 @@ int check_trace_file(const parent_t &parent, const std::string &file) {
     return FINALIZE_REQUEST_OK;
 }
 
+// Without its disk or share the books would go into a folder of the same name on this computer.
+int check_finalize_path(const parent_t &parent, const std::string &path) {
+    if (path.empty() || tvk_exists(path))
+        return FINALIZE_REQUEST_OK;
+    std::string question =
+        lingo_sym_get_str({{"PATH", path}}, "finalize",
+                          "The finalize path %PATH% is missing. Is its disk or network share connected?");
+    switch (tvk_status_ask(parent.get(), icon_get("dlg_warning"), question,
+                           {{lingo_get_string("finalize", "Create it"), CREATE},
+                            {lingo_get_string("finalize", "Edit"), EDIT},
+                            {lingo_get_string("finalize", "Cancel"), CANCEL}},
+                           CANCEL)) {
+    case CREATE:
+        return FINALIZE_REQUEST_OK;
+    case EDIT:
+        return FINALIZE_REQUEST_EDIT;
+    }
+    return FINALIZE_REQUEST_CANCELLED;
+}
+
+std::string names_of(const std::vector<finalize_ticket_t> &jobs) {
+    std::vector<std::string> names;
+    for (const finalize_ticket_t &job : jobs)
+        names.push_back(summary_of(job.ktl_job_file).name);
+    return listed(names, ", ");
+}
+
+// `holds_images` is false for a folder of texts, in which Delete would delete nothing.
+int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_ticket_t &ticket) {
+    if (int error = finalize_check_finalize_path(path))
+        return refuse(parent, ktl::format("%s %s", finalize_err_str(error), path.c_str()),
+                      FINALIZE_REQUEST_EDIT);
+    std::vector<finalize_ticket_t> other_jobs;
+    finalize_contents_t contents;
+    bool may_delete = false;
+    ktl::run_beside_main_loop([&] {
+        other_jobs = finalize_other_jobs_in(path, ticket.jobid);
+        may_delete =
+            holds_images && other_jobs.empty() && !finalize_holds_all_books(ticket.capture_path, path);
+        if (may_delete)
+            contents = finalize_contents(path);
+    });
+    if (other_jobs.empty() && !if_files_in_dir(finalize_real_folder(path))) {
+        ticket.merge = FINALIZE_MERGE_ALL; // a job that is queued later may be the first to write there
+        return FINALIZE_REQUEST_OK;
+    }
+
+    std::string question = with_path(
+        lingo_get_string_fmt("message;single_line;formater=%s;", "finalize", "Directory %s exist."), path);
+    if (!other_jobs.empty())
+        question += '\n'
+                    + lingo_sym_get_str({{"JOBS", names_of(other_jobs)}}, "finalize",
+                                        "Other jobs in the queue write there too: %JOBS%");
+    if (may_delete)
+        question += '\n'
+                    + lingo_sym_get_str({{"FILES", std::to_string(contents.files)}}, "finalize",
+                                        "Delete removes all files in it: %FILES%");
+    if (!contents.folders.empty())
+        question += '\n'
+                    + lingo_sym_get_str({{"FOLDERS", listed(contents.folders, ", ")}}, "finalize",
+                                        "Also those in its folders: %FOLDERS%");
+    if (holds_images
+        && (ticket.selection == FINALIZE_MARKED_IMAGES
+            || ticket.selection == FINALIZE_MARKED_IMAGES_NORMAL)) {
+        const page_count pages = count_pages(summary_of(ticket.ktl_job_file));
+        question +=
+            '\n'
+            + lingo_sym_get_str(
+                {{"MARKED", std::to_string(pages.marked)}, {"PAGES", std::to_string(pages.all)}}, "finalize",
+                "Only %MARKED% of %PAGES% pages are written, also into files that held the whole book.");
+    }
+
+    std::vector<ktl::ui_answer> answers;
+    if (may_delete)
+        answers.push_back({lingo_get_string("finalize", "Delete"), DELETE});
+    if (other_jobs.empty())
+        answers.push_back({lingo_get_string("finalize", "Overwrite"), OVERWRITE});
+    answers.insert(answers.end(), {{lingo_get_string("finalize", "Merge"), MERGE},
+                                   {lingo_get_string("finalize", "Edit"), EDIT},
+                                   {lingo_get_string("finalize", "Cancel"), CANCEL}});
+    switch (tvk_status_ask(parent.get(), icon_get("dlg_ask"), question, answers, CANCEL)) {
+    case DELETE:
+        ticket.del_dst_dir = 1;
+        return FINALIZE_REQUEST_OK;
+    case MERGE:
+        ticket.merge = FINALIZE_MERGE_ALL;
+        return FINALIZE_REQUEST_OK;
+    case OVERWRITE:
+        return FINALIZE_REQUEST_OK;
+    case EDIT:
+        return FINALIZE_REQUEST_EDIT;
+    }
+    return FINALIZE_REQUEST_CANCELLED;
+}
+
+int check_text_folder(const parent_t &parent, const std::string &texts, const std::string &images,
+                      finalize_ticket_t &ticket) {
+    if (ticket.del_dst_dir && finalize_lies_in(texts, images))
+        return FINALIZE_REQUEST_OK; // it goes with the images
+    // An answer about the texts must not empty or open the folder of the images.
+    finalize_ticket_t for_texts = ticket;
+    for_texts.merge = 0;
+    if (int result = check_folder(parent, texts, false, for_texts))
+        return result;
+    if (ticket.merge != for_texts.merge)
+        ticket.merge = ticket.merge ? FINALIZE_MERGE_IMAGES : FINALIZE_MERGE_TEXTS;
+    return FINALIZE_REQUEST_OK;
+}
+
 int check_folders(const parent_t &parent, const finalize_outputs_t &outputs, finalize_ticket_t &ticket) {
     const std::string &images = *outputs.image_path, &trace = outputs.trace_path, &texts = outputs.text_path;
     if (int result = finalize_check_helper(parent.get(), images, ticket))
@@ -71,15 +217,17 @@ int check_folders(const parent_t &parent, const finalize_outputs_t &outputs, fin
                                                 "Error create index path %INDEX_PATH%"));
     if (texts.empty() || ktl::equal_ignoring_case(texts, images))
         return FINALIZE_REQUEST_OK;
-    // An answer about the texts must not empty the folder of the images.
-    finalize_ticket_t for_texts;
-    if (int result = finalize_check_helper(parent.get(), texts, for_texts))
+    if (int result = check_text_folder(parent, texts, images, ticket))
         return result;
-    ticket.merge |= for_texts.merge && !ticket.del_dst_dir;
     if (cre_dir(nullptr, texts) != 0)
         return refuse(parent, lingo_sym_get_str({{"TEXT_PATH", texts}}, "finalize",
                                                 "Error create text path %TEXT_PATH%"));
     return FINALIZE_REQUEST_OK;
+}
+
+bool has_batch_script(cstr job_files) {
+    std::shared_ptr<ktl_cfg_t> settings = ktl_cfg_open_read(gen_path({job_files, "ktl-finalize"}));
+    return settings && !ktl_cfg_id_get_str(&settings->item, "Finalize.FinalizeBatch", "").empty();
 }
 
 int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
@@ -90,9 +238,14 @@ int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
         job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt;
     if (!outputs)
         return refuse(parent, lingo_get_string("finalize", "Error init name script"));
-    if (ticket.delete_job == FINALIZE_THEN_DELETE && !outputs->has_formats)
+    if (!outputs->has_formats && ticket.delete_job == FINALIZE_THEN_DELETE)
         return refuse(
             parent, lingo_get_string("finalize", "No output format is switched on. The job is not deleted."),
+            FINALIZE_REQUEST_EDIT);
+    if (!outputs->has_formats && !outputs->has_texts && !has_batch_script(*job_files))
+        return refuse(
+            parent,
+            lingo_get_string("finalize", "No output format is switched on. No file would be written."),
             FINALIZE_REQUEST_EDIT);
     if ((outputs->needs_ocr && check_tesseract(parent.get(), false))
         || (outputs->needs_mpage_ocr && check_tesseract(parent.get(), true))) {
@@ -109,6 +262,17 @@ int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
         return result;
     return finalize_confirm_signing(parent.get(), *job_files) ? FINALIZE_REQUEST_OK
                                                               : FINALIZE_REQUEST_CANCELLED;
+}
+
+// Without a question only for a job that is kept: its pages are not lost in a folder that a disk or share
+// hides once it is connected. A run does not make the path.
+void make_finalize_path(const finalize_ticket_t &ticket) {
+    std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(ticket.capture_path);
+    std::optional<finalize_outputs_t> outputs =
+        job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt;
+    std::string path = outputs ? finalize_path_above(ticket.capture_path, outputs->image_path) : "";
+    if (!path.empty() && cre_dir(nullptr, path) != 0)
+        LogPrint(1, "_tvk_finalize_job: ERROR create >%s<\n", path.c_str());
 }
 
 int submit(const parent_t &parent, const finalize_ticket_t &ticket) {
@@ -152,11 +316,31 @@ int request(const parent_t &parent, cstr ktl_job, finalize_ticket_t ticket, bool
     bool is_queued = finalize_get_status(ticket.jobid) == FINALIZE_RUNNING;
     if (!is_queued && is_open_elsewhere(ticket.capture_path))
         return refuse(parent, lingo_get_string("img_mng", "ERROR: This job is open in another program"));
-    if (!debug && !is_queued && ticket.delete_job != FINALIZE_ONLY_DELETE && !ticket.merge
-        && !global_prop.no_ask)
-        if (int result = check_job(parent, ticket))
-            return result;
+    if (is_queued || ticket.delete_job == FINALIZE_ONLY_DELETE)
+        return submit(parent, ticket);
+    if (debug || ticket.merge || global_prop.no_ask) {
+        if (ticket.delete_job == FINALIZE_KEEP_JOB)
+            make_finalize_path(ticket);
+    } else if (int result = check_job(parent, ticket)) {
+        return result;
+    }
     return submit(parent, ticket);
+}
+
+// Names the jobs below the question.
+bool confirms(const parent_t &parent, cstr question, const std::vector<std::string> &ktl_jobs, int preset) {
+    std::vector<std::string> names;
+    for (const std::string &ktl_job : ktl_jobs) {
+        if (names.size() > most_listed)
+            break;
+        const job_summary_t job = summary_of(ktl_job);
+        names.push_back(lingo_sym_get_str({{"JOB", job.name.empty() ? job.job_id : job.name},
+                                           {"PAGES", std::to_string(count_pages(job).all)}},
+                                          "finalize", "%JOB%, pages: %PAGES%"));
+    }
+    return tvk_status_yes_no(parent.get(), icon_get("dlg_ask"), question.str() + '\n' + listed(names, "\n"),
+                             TVK_ANSWER_NO, preset)
+           == TVK_ANSWER_YES;
 }
 
 // The right to finalize, and to delete if the request does, for the length of one request: somebody else may
@@ -177,9 +361,6 @@ public:
     }
     explicit operator bool() const { return granted_; }
     const parent_t &parent() const { return parent_; }
-    bool confirms(cstr question) const {
-        return tvk_status_yes_no(parent_.get(), icon_get("dlg_ask"), question) == TVK_ANSWER_YES;
-    }
 
 private:
     const mask_t mode_ = modes_get_mode();
@@ -214,7 +395,7 @@ int tvk_finalize_without_placeholder(GtkWidget *parent, cstr ktl_job, int flags,
 }
 
 int tvk_finalize_job_merge(GtkWidget *parent, cstr ktl_job, int flags, bool debug) {
-    return request_with_login(parent, ktl_job, {.flags = flags, .merge = 1}, debug);
+    return request_with_login(parent, ktl_job, {.flags = flags, .merge = FINALIZE_MERGE_ALL}, debug);
 }
 
 int tvk_delete_job2(GtkWidget *parent, cstr ktl_job) {
@@ -225,43 +406,32 @@ int tvk_finalize_delete_job(GtkWidget *parent, cstr ktl_job, int flags) {
     finalize_right right(parent, !global_prop.no_ask, true);
     if (!right)
         return FINALIZE_REQUEST_REFUSED;
-    if (!global_prop.no_ask && !right.confirms(lingo_get_string("finalize", "Finalize and delete job? Y/N")))
+    if (!global_prop.no_ask
+        && !confirms(right.parent(), lingo_get_string("finalize", "Finalize and delete job? Y/N"),
+                     {ktl_job.str()}, TVK_ANSWER_YES))
         return FINALIZE_REQUEST_CANCELLED;
     return request(right.parent(), ktl_job, {.flags = flags, .delete_job = FINALIZE_THEN_DELETE}, false);
 }
 
+bool tvk_confirm_delete(GtkWidget *parent, cstr question, const std::vector<std::string> &ktl_jobs) {
+    bool finalized = std::ranges::all_of(ktl_jobs, [](const std::string &ktl_job) {
+        return finalize_get_status(ktl_job_split_job_id(ktl_job)) == FINALIZE_READY;
+    });
+    return confirms(parent, question, ktl_jobs, finalized ? TVK_ANSWER_YES : TVK_ANSWER_NO);
+}
+
 int tvk_delete_job(GtkWidget *parent, cstr ktl_job) {
     finalize_right right(parent, false, true);
-    if (!right || !right.confirms(lingo_get_string("finalize", "Delete job? Y/N")))
+    if (!right
+        || !tvk_confirm_delete(right.parent().get(), lingo_get_string("finalize", "Delete job? Y/N"),
+                               {ktl_job.str()}))
         return FINALIZE_REQUEST_REFUSED;
     return request(right.parent(), ktl_job, {.delete_job = FINALIZE_ONLY_DELETE}, false);
 }
 
 int finalize_check_helper(GtkWidget *parent, cstr path, finalize_ticket_t &ticket) {
-    if (int error = finalize_check_finalize_path(path))
-        return refuse(parent, ktl::format("%s %s", finalize_err_str(error), path.c_str()),
-                      FINALIZE_REQUEST_EDIT);
-    if (!if_files_in_dir(path))
-        return FINALIZE_REQUEST_OK;
-    std::string question = with_path(
-        lingo_get_string_fmt("message;single_line;formater=%s;", "finalize", "Directory %s exist."), path);
-    switch (tvk_status_ask(parent, icon_get("dlg_ask"), question,
-                           {{lingo_get_string("finalize", "Delete"), DELETE},
-                            {lingo_get_string("finalize", "Overwrite"), OVERWRITE},
-                            {lingo_get_string("finalize", "Merge"), MERGE},
-                            {lingo_get_string("finalize", "Edit"), EDIT},
-                            {lingo_get_string("finalize", "Cancel"), CANCEL}},
-                           CANCEL)) {
-    case DELETE:
-        ticket.del_dst_dir = 1;
-        return FINALIZE_REQUEST_OK;
-    case MERGE:
-        ticket.merge = 1;
-        return FINALIZE_REQUEST_OK;
-    case OVERWRITE:
-        return FINALIZE_REQUEST_OK;
-    case EDIT:
-        return FINALIZE_REQUEST_EDIT;
-    }
-    return FINALIZE_REQUEST_CANCELLED;
+    const parent_t asking(parent);
+    if (int result = check_finalize_path(asking, finalize_path_above(ticket.capture_path, path)))
+        return result;
+    return check_folder(asking, path, true, ticket);
 }

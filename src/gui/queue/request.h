@@ -31,5 +31,10 @@ int tvk_finalize_delete_job(GtkWidget *parent, cstr ktl_job, int flags);
 int tvk_delete_job(GtkWidget *parent, cstr ktl_job);
 int tvk_delete_job2(GtkWidget *parent, cstr ktl_job);
 
-// Asks what is to become of a folder that holds files, and notes the answer in the ticket.
+// The same question for any jobs: names each with its number of pages, and starts on No unless all of them
+// are finalized.
+bool tvk_confirm_delete(GtkWidget *parent, cstr question, const std::vector<std::string> &ktl_jobs);
+
+// Asks what is to become of the folder for a job's images when it holds files, when another job writes there
+// too, or when its disk seems to be missing. Notes the answer in the ticket.
 int finalize_check_helper(GtkWidget *parent, cstr path, finalize_ticket_t &ticket);

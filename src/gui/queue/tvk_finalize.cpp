@@ -12,7 +12,7 @@
 #include "gui/queue/finalize_prop.h"
 #include "gui/queue/queue_list.h"
 #include "gui/script/tvk_script.h"
-#include "gui/signals/tvk_status.h"
+#include "gui/signals/command.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
@@ -167,15 +167,16 @@ queue_view::queue_view(GtkWidget *widget) : widget_(widget) {
 }
 
 void queue_view::add_signals() {
-    after_queue.attach(widget_);
-    ktl_script_signal_add(widget_, "signal-finalize-present", [this] { present(); });
-    ktl_script_signal_add(widget_, "signal-finalize-start", [this] {
+    after_queue.attach(widget_, status);
+    const status_func_t say = tvk_default_status_func(status);
+    ktl::add_command(widget_, say, "signal-finalize-present", [this] { present(); });
+    ktl::add_command(widget_, say, "signal-finalize-start", [this] {
         queue.start_auto = true;
         tick();
     });
     ktl_script_signal_add(widget_, "signal-finalize-properties-changed",
                           [this] { finalize_read_properties(widget_); });
-    ktl_script_signal_add(widget_, "signal-finalize-properties", [this] {
+    ktl::add_command(widget_, say, "signal-finalize-properties", [this] {
         ktl::weak<> alive = alive_;
         tvk_dialog_run_with_toplevel(TVK_DIALOG(tvk_finalize_prop_new()), widget_, true);
         if (!alive)

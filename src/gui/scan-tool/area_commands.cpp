@@ -31,6 +31,10 @@ tool_root_t &active_tools(TvkScanTool *tool) {
     return tvk_view_get_tool_root(tool->m.active_view);
 }
 
+bool has_area(TvkScanTool *tool, unsigned kind) {
+    return std::ranges::count(active_tools(tool).model().areas, kind, &tool_area_t::kind);
+}
+
 void set_active_tool(TvkScanTool *tool, unsigned kind, bool on) {
     for (GtkWidget *view : tool->m.views)
         tvk_view_set_active_tool(view, kind, on);
@@ -69,12 +73,9 @@ void restore_mask(TvkScanTool *tool, cstr msg) {
 } // namespace
 
 void show_area_state(TvkScanTool *tool) {
-    const tool_root_t &tools = active_tools(tool);
-    tool_selected(tools);
+    tool_selected(active_tools(tool));
     for (const area_tool &whole : {auto_split, entire_image})
-        ktl_script_signal_update(
-            whole.signal,
-            std::ranges::count(tools.model().areas, whole.kind, &tool_area_t::kind) ? "1" : "0");
+        ktl_script_signal_update(whole.signal, has_area(tool, whole.kind) ? "1" : "0");
 }
 
 void add_area_commands(TvkScanTool *tool) {
@@ -85,7 +86,9 @@ void add_area_commands(TvkScanTool *tool) {
             set_active_tool(tool, auto_split.kind, true);
     });
     add_command(tool, entire_image.signal, [tool](cstr msg) {
-        set_active_tool(tool, entire_image.kind, read_c_int(msg, 10).value_or(0));
+        const bool on =
+            msg == "toggle" ? !has_area(tool, entire_image.kind) : read_c_int(msg, 10).value_or(0) != 0;
+        set_active_tool(tool, entire_image.kind, on);
     });
 
     for (auto [signal, handler_for] :

@@ -11,7 +11,7 @@ inline GtkWidget *view_of(const TvkScanTool *tool, int side) {
     return tool->m.views[side == SCAN_TOOL_BACK];
 }
 
-// A handler for as long as the tool lives, whose record outlasts the call.
+// ktl::add_command with the tool's status line.
 void add_command(TvkScanTool *tool, cstr signal, script_signal_func_t func);
 
 void add_scan_commands(TvkScanTool *tool);

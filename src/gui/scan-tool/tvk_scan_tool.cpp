@@ -1,7 +1,6 @@
 // The scan tool's layout, its two sides, and its window.
 #include "gui/scan-tool/scan_tool_parts.h"
 
-#include "base/core/ascii.h"
 #include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/path.h"
@@ -9,12 +8,12 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/small_dialogs.h"
-#include "gui/scanning/hotkey_words.h"
 #include "gui/scanning/window_commands.h"
 #include "gui/script/module.h"
 #include "gui/script/tvk_script.h"
 #include "gui/settings/tvk_ctrl.h"
 #include "gui/settings/tvk_settings.h"
+#include "gui/signals/command.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/tvk_top.h"
@@ -28,10 +27,7 @@ using TvkScanToolTopClass = TvkTopClass;
 G_DEFINE_TYPE(TvkScanToolTop, tvk_scan_tool_top, TVK_TYPE_TOP)
 
 void ktl::scan_tool::add_command(TvkScanTool *tool, cstr signal, script_signal_func_t func) {
-    ktl_script_signal_add(tool, signal, [tool, func = std::move(func)](const script_signal_call_t &call) {
-        const ref alive(tool);
-        return func(call);
-    });
+    ktl::add_command(tool, tvk_default_status_func(tool->m.statusWin), signal, std::move(func));
 }
 
 namespace {
@@ -135,21 +131,6 @@ void add_program_commands(TvkScanTool *self) {
     });
 }
 
-void add_hotkey_words(TvkScanTool *self, hotkey_t &hotkey) {
-    auto &m = self->m;
-    ktl::add_settings_words(hotkey, m.settingsWin);
-    hotkey_add_func(hotkey, "view", [&m](hotkey_t &keys) { return tvk_view_hotkey(keys, m.active_view); });
-    hotkey_add_func(hotkey, "ctrl", [&m](hotkey_t &keys) {
-        const tvk_token_t &token = tvk_next_token(*keys.lex);
-        if (token.id == ';')
-            hotkey_printf(keys, ";\n");
-        if (!ktl::equal_ignoring_case(token.lexeme, "tool"))
-            return 0;
-        hotkey_printf(keys, "tool ");
-        return tvk_tool_ctrl_hotkey(keys, m.tool_ctrl);
-    });
-}
-
 void destroy(TvkScanTool *self) {
     auto &m = self->m;
     const ktl::ref alive(self);
@@ -183,7 +164,7 @@ static void tvk_scan_tool_init(TvkScanTool *self) {
     add_scan_commands(self);
     add_area_commands(self);
     add_program_commands(self);
-    ktl::add_view_signals(GTK_WIDGET(self), "signal-tool-", [&m] { return m.active_view; });
+    ktl::add_view_signals(GTK_WIDGET(self), m.statusWin, "signal-tool-", [&m] { return m.active_view; });
     arrange_views(self);
 }
 
@@ -193,7 +174,6 @@ GtkWidget *tvk_scan_tool_new(GtkWidget *mainWin) {
     m.mainWin = mainWin;
     gtk_window_add_accel_group(GTK_WINDOW(mainWin), m.accel_group.get());
     m.hotkeys->set_table(hotkey_init(mainWin));
-    add_hotkey_words(self, *m.hotkeys->table());
     return GTK_WIDGET(self);
 }
 

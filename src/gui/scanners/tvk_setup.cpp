@@ -167,6 +167,9 @@ void save(TvkSetup *self) {
         cre_dir(nullptr, env->path_user_cfg) == 0 && cre_dir(nullptr, env->path_cfg_scanner) == 0;
     if (tell_language_box(self, "signal-ktl-setup-set-cfg") == 0) // else it has said that it cannot write
         check(has_folders && ktl_write_env(env) == 0, lingo_get_string("setup", "ERROR: write settings"));
+    // Here, where it was just typed. Later a missing one lies on a disk or share that is not there.
+    check(values[FINALIZE].empty() || cre_dir(nullptr, values[FINALIZE]) == 0,
+          lingo_get_string("setup", "ERROR: The finalize path cannot be created"));
 
     ktl::scanner_items scanner = {{"name", values[NAME]}, {"host", values[HOST]}, {"proxy", values[PROXY]}};
     std::string known_mac = ktl_scanner_cfg_read_file(env->path_cfg_scanner, FIRST_SCANNER).mac;

@@ -1,12 +1,7 @@
 // The commands that main window, capture pad and scan tool have in common.
 #pragma once
 
-#include "base/core/cstr.h"
-
-#include <functional>
-#include <gtk/gtk.h>
-
-#include <string>
+#include "gui/scanning/window_scanner.h"
 
 namespace ktl {
 
@@ -18,6 +13,13 @@ void save_log_files(GtkWidget *parent);
 
 // Handles the signals that zoom and move a view and put it on the whole screen; their names begin with
 // `prefix`, such as "signal-pad-". They give 1 while `active_view` gives null.
-void add_view_signals(GtkWidget *owner, const std::string &prefix, std::function<GtkWidget *()> active_view);
+void add_view_signals(GtkWidget *owner, GtkWidget *status, const std::string &prefix,
+                      std::function<GtkWidget *()> active_view);
+
+// Handles two signals that keys send, whose names begin with `prefix`. "move-doc" has the message "eject" or
+// "rewind"; what keys do next waits until the scanner has done it. "toggle-setting" takes the first of two
+// settings, such as "duplex:on+duplex:off", or the second while the first is in force.
+void add_key_signals(GtkWidget *owner, const std::string &prefix, const window_scanner &scanner,
+                     GtkWidget *status, GtkWidget *settings);
 
 } // namespace ktl

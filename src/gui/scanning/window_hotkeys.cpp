@@ -1,11 +1,26 @@
 #include "gui/scanning/window_hotkeys.h"
 
+#include "base/core/log.h"
 #include "gui/editors/keys/hotkey_dialog.h"
-#include "gui/scanning/hotkey_words.h"
 #include "gui/signals/hotkey_panel.h"
+#include "gui/signals/tvk_status.h"
+#include "gui/toolkit/ktl_remote_ctrl.h"
 #include "gui/toolkit/layout.h"
 
 namespace ktl {
+
+void bind_hotkeys(window_scanner &scanner, std::shared_ptr<hotkey_t> hotkey, GtkWidget *status) {
+    scanner.hotkey = hotkey;
+    hotkey_set_remote_ctrl(*hotkey, remote_ctrl);
+    hotkey->print_func = [](cstr text) { l_print(text); };
+    hotkey->msg_func = [status](int typ, cstr text) {
+        tvk_status_put(
+            status, text,
+            TVK_STATUS_DISPLAY
+                | (typ == HOTKEY_MSG_HINT ? TVK_STATUS_WARNING : TVK_STATUS_POPUP_OK | TVK_STATUS_INFO));
+    };
+    hotkey->esc_func = [engine = scanner.engine()] { skv_scan_stop(engine); };
+}
 
 window_hotkeys::window_hotkeys(window_scanner &scanner, GtkWidget *status, GtkWidget *row, int app)
     : scanner_(scanner), status_(status), row_(row), app_(app) {

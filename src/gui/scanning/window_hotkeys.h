@@ -6,6 +6,10 @@
 
 namespace ktl {
 
+// Gives the scanner this table, and the table the program's remote control, a print hook that logs, a message
+// hook for `status` and an Escape that stops the scan.
+void bind_hotkeys(window_scanner &scanner, std::shared_ptr<hotkey_t> hotkey, GtkWidget *status);
+
 // A member of the owner's widget, after its scanner.
 class window_hotkeys {
 public:
@@ -13,8 +17,8 @@ public:
     window_hotkeys(window_scanner &scanner, GtkWidget *status, GtkWidget *row, int app);
     window_hotkeys(const window_hotkeys &) = delete;
 
-    // In place of the table before, bound as by bind_hotkeys and printing into the open editor too. The owner
-    // adds its own words. Null only drops the old one: do that in "destroy".
+    // In place of the table before, bound as by bind_hotkeys and printing into the open editor too. Null only
+    // drops the old one: do that in "destroy".
     void set_table(std::shared_ptr<hotkey_t> table);
     hotkey_t *table() const { return scanner_.hotkey.get(); }
 

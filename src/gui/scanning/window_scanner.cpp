@@ -48,7 +48,7 @@ void window_scanner::set_reporting_callbacks() {
     set(SKV_STATUS_FUNC, [this](tvk_skv_scan_t &scan) { return report_status(scan); });
     set(SKV_WARNING_FUNC, [this](tvk_skv_scan_t &scan) { return report_problem(scan, false); });
     set(SKV_ERROR_FUNC, [this](tvk_skv_scan_t &scan) {
-        post([this] { stop_hotkeys(); });
+        post(signal_hotkey_set_stop);
         if (finish_work())
             report_problem(scan, true);
         return 0;
@@ -61,7 +61,7 @@ void window_scanner::set_reporting_callbacks() {
     set(SKV_STOP_FUNC, [this](tvk_skv_scan_t &) {
         finish_work();
         // The thread does not wait for this, so that whoever waits for the thread never waits for himself.
-        post([this] { finish(); });
+        post([this] { finish_after_input(); });
         return 0;
     });
 }
@@ -167,6 +167,14 @@ bool window_scanner::start(unsigned mode, int scan_count) {
     return true;
 }
 
+// A key that was pressed during the scan has to meet it running, however late the main loop gets to it.
+void window_scanner::finish_after_input() {
+    if (gdk_events_pending())
+        post([this] { finish_after_input(); });
+    else
+        finish();
+}
+
 void window_scanner::finish() {
     running_.reset();
     global_flags.flags &= ~running_bit_;
@@ -177,20 +185,14 @@ void window_scanner::finish() {
         then();
 }
 
-void window_scanner::stop_hotkeys() {
-    if (hotkey)
-        hotkey_set_stop(*hotkey, 1);
-    signal_hotkey_set_stop();
-}
-
 void window_scanner::stop() {
     skv_scan_stop(engine());
-    stop_hotkeys();
+    signal_hotkey_set_stop();
 }
 
 void window_scanner::soft_stop() {
     skv_scan_soft_stop(engine());
-    stop_hotkeys();
+    signal_hotkey_set_stop();
 }
 
 void window_scanner::stop_and_wait() {
@@ -205,12 +207,6 @@ void window_scanner::stop_and_wait() {
     ending_--;
     if (running_)
         finish();
-}
-
-bool window_scanner::wait_for_end() {
-    auto given_up = [keys = hotkey] { return (keys && keys->stop) || global_prop.ktl_exit; };
-    iterate_until([&, run = run_] { return run.expired() || given_up(); });
-    return !given_up();
 }
 
 } // namespace ktl

@@ -36,7 +36,7 @@ public:
     window_scanner(const window_scanner &) = delete;
 
     tvk_skv_scan_t *engine() const { return engine_.get(); }
-    // The window's keys, if it has any: errors and stops end their commands too.
+    // The window's keys, if it has any.
     std::shared_ptr<hotkey_t> hotkey;
 
     // Once a run each, on the main thread. When `stopped` comes the scanner is free again, so it may ask and
@@ -72,15 +72,13 @@ public:
     void soft_stop(); // the images that the scanner has still come
     // Stops, and runs the main loop until `stopped` has come. Hold a reference to the owner.
     void stop_and_wait();
-    // Runs the main loop while a scan runs; false when the hotkey commands were stopped first.
-    bool wait_for_end();
 
 private:
     void set_reporting_callbacks();
     int report_status(tvk_skv_scan_t &scan);
     int report_problem(tvk_skv_scan_t &scan, bool is_error);
     void post(std::function<void()> func);
-    void stop_hotkeys();
+    void finish_after_input();
     void finish();
 
     GtkWidget *const status_;

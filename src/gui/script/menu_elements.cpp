@@ -26,9 +26,7 @@ std::string label_of(const ktl_script_item_t &item) {
 }
 
 void bind_entry(const ktl_script_item_t &item, cstr signal) {
-    auto &control = signal_control::of(item.widget);
-    control.set_signal(signal);
-    control.guard_by_rights();
+    signal_control::of(item.widget).set_signal(signal);
     ktl_script_check_add_key(item, signal);
 }
 

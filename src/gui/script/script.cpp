@@ -27,6 +27,8 @@ void trace_tree(const ktl_script_item_t &item, int level) {
 
 bool load(ktl_script_t &script, std::shared_ptr<tvk_lex_buf_t> input) {
     if (ktl_script_parse(script, std::move(input))) {
+        if (script.printf && !script.error_list.empty())
+            script.printf(script.error_list.front()); // the others say what follows from it
         ktl_script_printf_error(&script, "ktl_script_load: ERROR load script\n");
         ktl_script_print_error_list(script.error_list, script.script_src);
         return false;

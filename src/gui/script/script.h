@@ -16,7 +16,7 @@
 
 using GtkAccelGroup = struct _GtkAccelGroup;
 
-// Takes what ktl_script_printf prints.
+// Takes what ktl_script_printf prints, and why a script does not load.
 using ktl_script_print_func = std::function<void(const std::string &text)>;
 
 using ktl_script_var_func = int (*)(ktl_script_item_t *item, void *value, void *data);

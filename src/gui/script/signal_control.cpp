@@ -49,18 +49,6 @@ void signal_control::set_signal(cstr signal) {
         gtk_widget_hide(widget_);
 }
 
-void signal_control::guard_by_rights() {
-    guarded_ = !signal_.empty();
-    if (!guarded_)
-        return;
-    auto follow_user = [this] {
-        allowed_ = has_right();
-        apply_sensitivity();
-    };
-    ktl_script_signal_add(widget_, "signal-script-user-changed", follow_user);
-    follow_user();
-}
-
 void signal_control::set_visible(bool visible) {
     visible_ = visible;
     if (!visible)
@@ -68,7 +56,7 @@ void signal_control::set_visible(bool visible) {
 }
 
 bool signal_control::has_right() const {
-    return !guarded_ || modes_may_send(signal_);
+    return signal_.empty() || modes_may_send(signal_);
 }
 
 bool signal_control::must_stay_hidden() const {
@@ -85,7 +73,7 @@ void signal_control::follow(const script_signal_entry_t &entry) {
 }
 
 void signal_control::apply_sensitivity() {
-    gtk_widget_set_sensitive(widget_, usable_ && !barred_ && allowed_);
+    gtk_widget_set_sensitive(widget_, usable_ && !barred_);
 }
 
 void signal_control::read_action(const ktl_script_item_t &item) {

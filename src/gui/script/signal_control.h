@@ -19,8 +19,6 @@ public:
     // The widget stands for this signal from now on, in place of an earlier one: it follows its sensitivity,
     // and stays hidden while the signal is switched off. Nothing happens without a name.
     void set_signal(cstr signal);
-    // Also asks for the user's right to the signal, where there is such a right.
-    void guard_by_rights();
     // False hides it, whoever shows it later.
     void set_visible(bool visible);
 
@@ -61,10 +59,9 @@ private:
     std::shared_ptr<signal_hotkey_t> program_; // compiled at the first click
     const char *update_name_ = nullptr;        // set for a toggle
     bool visible_ = true;
-    bool usable_ = true, barred_ = false;   // as the registry last said
-    bool guarded_ = false, allowed_ = true; // as of the last change of user: a check writes to the log
-    bool locked_ = false;                   // it changes its own state: no echo
-    bool remote_locked_ = false;            // the peer changes it
+    bool usable_ = true, barred_ = false; // as the registry last said
+    bool locked_ = false;                 // it changes its own state: no echo
+    bool remote_locked_ = false;          // the peer changes it
 };
 
 } // namespace ktl

@@ -1,13 +1,10 @@
 #include "gui/settings/control_bar.h"
 
-#include "base/core/ascii.h"
-#include "base/core/log.h"
 #include "common/global_prop.h"
 #include "gui/parameters/par_binding.h"
 #include "gui/parameters/tvk_set.h"
 #include "gui/script/scr_button.h"
 #include "gui/script/scr_combo.h"
-#include "gui/settings/hotkey_words.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/modes_check.h"
 #include "gui/toolkit/layout.h"
@@ -29,9 +26,7 @@ struct TvkCtrlBar {
         std::uint32_t flags;
         bool pad;
         ktl::par_binding par;
-        std::function<void(bool, std::uint32_t)> duplex_cb;
-        bool showing;   // it sets its duplex toggle itself
-        bool by_hotkey; // a command word runs
+        bool showing; // it sets its duplex toggle itself
     } m;
 };
 using TvkCtrlBarClass = GtkFrameClass;
@@ -87,8 +82,6 @@ void duplex_toggled(TvkCtrlBar *self, bool on) {
     auto &m = self->m;
     if (m.showing || !m.par)
         return;
-    if (auto callback = m.duplex_cb)
-        callback(on, m.by_hotkey ? SIGNAL_FROM_HOTKEY : 0U);
     m.par.write("duplex", on ? "on" : "off");
     m.par.update();
 }
@@ -165,10 +158,6 @@ void tvk_ctrl_bar_set_skv_par(GtkWidget *bar, std::shared_ptr<skv_par_t> par) {
     follow_set(self);
 }
 
-void tvk_ctrl_bar_set_duplex_cb(GtkWidget *bar, std::function<void(bool, std::uint32_t)> func) {
-    as_bar(bar)->m.duplex_cb = std::move(func);
-}
-
 namespace ktl {
 
 GType register_control_bar(const char *name) {
@@ -200,65 +189,11 @@ bool bar_is_pad(GtkWidget *bar) {
     return as_bar(bar)->m.pad;
 }
 
-std::shared_ptr<skv_par_t> bar_skv_par(GtkWidget *bar) {
-    return as_bar(bar)->m.par.shared();
-}
-
-GtkWidget *bar_find(GtkWidget *bar, std::string_view icon, bool shown_only) {
+GtkWidget *bar_find(GtkWidget *bar, std::string_view icon) {
     for (const auto &[row, widget, tool_item] : as_bar(bar)->m.items)
         if (row.icon && row.icon == icon)
-            return !shown_only || (gtk_widget_get_visible(widget) && is_wanted(as_bar(bar), row)) ? widget
-                                                                                                  : nullptr;
+            return widget;
     return nullptr;
-}
-
-void bar_command::send(cstr signal, cstr msg) const {
-    ktl_script_signal_send(signal, msg, {.flags = SIGNAL_FROM_HOTKEY});
-}
-
-std::optional<bool> bar_command::on_or_off(bool echo) const {
-    const tvk_token_t &token = tvk_token_look_ahead(*hotkey.lex);
-    std::string word = is_word(token) ? to_lower(token.lexeme) : "";
-    if (word != "on" && word != "off")
-        return std::nullopt;
-    if (echo)
-        hotkey_printf(hotkey, "%s ", token.lexeme.c_str());
-    tvk_next_token(*hotkey.lex);
-    return word == "on";
-}
-
-std::optional<std::string> read_bar_word(hotkey_t &hotkey, const char *log_name) {
-    const tvk_token_t &token = tvk_next_token(*hotkey.lex);
-    if (is_word(token)) {
-        hotkey_printf(hotkey, "%s ", token.lexeme.c_str());
-        LogPrint(1, "%s: found >%s<\n", log_name, token.lexeme.c_str());
-        return to_lower(token.lexeme);
-    }
-    if (token.id == ';') {
-        hotkey_printf(hotkey, ";\n");
-        LogPrint(1, "%s: found >;<\n", log_name);
-    } else {
-        LogPrint(1, "%s: default id %d\n", log_name, token.id);
-    }
-    return std::nullopt;
-}
-
-int run_bar_word(hotkey_t &hotkey, GtkWidget *bar, const bar_words &words) {
-    auto word = read_bar_word(hotkey, words.name);
-    if (!word)
-        return 0;
-    auto known = std::ranges::find_if(
-        words.words, [&](const bar_word &row) { return row.word == *word && (!row.exists || row.exists()); });
-    if (known == words.words.end()) {
-        LogPrint(1, "%s: unexpected >%s<\n", words.name, word->c_str());
-        print_expected(hotkey, words.syntax);
-        return 0;
-    }
-    ref held(as_bar(bar));
-    raised by_hotkey(held->m.by_hotkey);
-    bar_command command{hotkey, bar};
-    known->action ? known->action(command) : command.send(known->signal);
-    return 0;
 }
 
 } // namespace ktl

@@ -1,4 +1,4 @@
-// The one control bar of which the four are made: a table of buttons and a table of command words.
+// The one control bar of which the four are made, from a table of buttons.
 #pragma once
 
 #include "base/text/lingo.h"
@@ -32,30 +32,6 @@ struct bar_button {
     const char *right = nullptr;      // without which it is hidden
 };
 
-// A statement that is being read.
-struct bar_command {
-    hotkey_t &hotkey;
-    GtkWidget *bar;
-
-    void send(cstr signal, cstr msg = nullptr) const;
-    // Consumes the next word if it is "on" or "off".
-    std::optional<bool> on_or_off(bool echo) const;
-};
-
-// It sends its signal, or does its action.
-struct bar_word {
-    const char *word;
-    const char *signal;
-    void (*action)(const bar_command &) = nullptr;
-    bool (*exists)() = nullptr; // where that depends on a switch
-};
-
-struct bar_words {
-    const char *name; // in the log
-    std::span<const bar_word> words;
-    const char *syntax;
-};
-
 // A class of its own for each bar, so that it can be told by its name.
 GType register_control_bar(const char *name);
 // The table has to outlive the bar.
@@ -63,14 +39,8 @@ GtkWidget *new_control_bar(GType type, std::span<const bar_button> buttons, std:
 // The buttons with a signal for the capture pad change over to it, or back.
 void bar_set_pad(GtkWidget *bar, bool pad);
 bool bar_is_pad(GtkWidget *bar);
-std::shared_ptr<skv_par_t> bar_skv_par(GtkWidget *bar);
 
-// By the button's icon; null for a button that the bar does not have, and with `shown_only` for a hidden one.
-GtkWidget *bar_find(GtkWidget *bar, std::string_view icon, bool shown_only = false);
-
-// Reads one word and does what it says. 0.
-int run_bar_word(hotkey_t &hotkey, GtkWidget *bar, const bar_words &words);
-// The first word of a statement, echoed and in lower case; none for anything else.
-std::optional<std::string> read_bar_word(hotkey_t &hotkey, const char *log_name);
+// By the button's icon; null for a button that the bar does not have.
+GtkWidget *bar_find(GtkWidget *bar, std::string_view icon);
 
 } // namespace ktl

@@ -9,6 +9,7 @@
 #include "gui/toolkit/geometry.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
+#include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/widget.h"
 
 #include <map>
@@ -220,24 +221,26 @@ void clicked(TvkParGroup *self, const choice_t &choice, bool pressed) {
         open_window(self, *choice.window);
 }
 
-// What stands for the group in the menu of a bar that is too narrow for it.
-bool create_menu_proxy(TvkParGroup *self) {
+GtkWidget *new_menu_entry(TvkParGroup *self) {
     auto &m = self->m;
+    if (m.slider && gtk_widget_get_visible(m.slider))
+        return tvk_set_new_menu_entry(m.slider);
     GtkWidget *menu = gtk_menu_new();
     for (std::size_t i = 0; i < m.buttons.size(); i++) {
-        GtkWidget *button = m.buttons[i],
-                  *item = gtk_check_menu_item_new_with_label(m.group->choices[i].tip.str());
+        GtkWidget *button = m.buttons[i];
+        if (!gtk_widget_get_visible(button))
+            continue;
+        GtkWidget *item = gtk_check_menu_item_new_with_label(m.group->choices[i].tip.str());
         gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(item),
                                        gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(button)));
-        gtk_widget_set_visible(item, gtk_widget_get_visible(button));
         ktl::connect(item, "activate", self, [button] { gtk_button_clicked(GTK_BUTTON(button)); });
         gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
     }
-    GtkWidget *proxy =
+    GtkWidget *entry =
         gtk_menu_item_new_with_label(settings_lingo_get_short(m.group->setting, nullptr).c_str());
-    gtk_menu_item_set_submenu(GTK_MENU_ITEM(proxy), menu);
-    gtk_tool_item_set_proxy_menu_item(&self->parent, "par-group", proxy);
-    return true;
+    gtk_widget_set_sensitive(entry, gtk_widget_get_sensitive(GTK_WIDGET(self)));
+    gtk_menu_item_set_submenu(GTK_MENU_ITEM(entry), menu);
+    return entry;
 }
 
 GtkWidget *new_group(const group_t &group, const std::function<void()> &close_user_format) {
@@ -272,7 +275,7 @@ static void tvk_par_group_init(TvkParGroup *self) {
     ktl::init_state(self);
     self->m.par.attach(GTK_WIDGET(self), [self] { show_setting(self); });
     ktl::connect(self, "destroy", self, [self] { close_windows(self); });
-    ktl::connect(self, "create-menu-proxy", self, [self] { return create_menu_proxy(self); });
+    tvk_toolbar_set_menu_entry(&self->parent, [self] { return new_menu_entry(self); });
 }
 
 std::vector<GtkWidget *> tvk_par_groups_new(const std::function<void()> &close_user_format) {

@@ -25,5 +25,7 @@ inline TvkSettings::state &settings_state(GtkWidget *settings) {
 
 // Registers the bar for the "signal-script-settings-" signals.
 void tvk_settings_add_signals(GtkWidget *settings);
+// For those of them that keys send, whose names then begin with `prefix`.
+void tvk_settings_add_key_signals(GtkWidget *settings, const std::string &prefix);
 // And for those that load and save the settings of a job template.
 void tvk_settings_add_template_signals(GtkWidget *settings);

@@ -3,8 +3,7 @@
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/settings/settings_misc.h"
 #include "gui/settings/settings_state.h"
-#include "gui/signals/ktl_script_signal.h"
-#include "gui/signals/modes_check.h"
+#include "gui/signals/command.h"
 #include "gui/templates/job_templ_browser.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/message_box.h"
@@ -50,10 +49,6 @@ void save_template_settings(GtkWidget *settings) {
 void tvk_settings_add_template_signals(GtkWidget *settings) {
     for (auto [signal, command] : {std::pair{"signal-ktl-save-template-settings", &save_template_settings},
                                    {"signal-ktl-load-template-settings", load_template_settings}})
-        ktl_script_signal_add(settings, signal, [settings, signal = signal, command = command] {
-            if (!modes_may_send(signal))
-                return 1;
-            command(settings);
-            return 0;
-        });
+        ktl::add_command(settings, tvk_default_status_func(nullptr), signal,
+                         [settings, command = command] { command(settings); });
 }

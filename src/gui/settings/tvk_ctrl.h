@@ -1,7 +1,7 @@
 // The control bars: rows of buttons that send named signals, which their owner handles.
 //
-// Flags choose the buttons; one that is switched off stays hidden through every show-all. The hotkey
-// functions read the rest of their statement and return 0, unless said otherwise. For the main thread.
+// Flags choose the buttons; one that is switched off stays hidden through every show-all. For the main
+// thread.
 #pragma once
 
 #include "skv-client/parameters/skv_par.h"
@@ -10,17 +10,12 @@
 #include <functional>
 #include <gtk/gtk.h>
 
-struct hotkey_t;
-
 // ---- What all bars have
 
 // Switches the buttons of these bits on or off.
 void tvk_ctrl_bar_set_flags(GtkWidget *bar, bool set, std::uint32_t flags);
 // The set that the duplex and rescan toggles and the scan mode follow; null for none.
 void tvk_ctrl_bar_set_skv_par(GtkWidget *bar, std::shared_ptr<skv_par_t> par);
-// The duplex toggle has no signal: it calls this, then writes the setting. `flags` has SIGNAL_FROM_HOTKEY
-// when a command word switched it.
-void tvk_ctrl_bar_set_duplex_cb(GtkWidget *bar, std::function<void(bool on, std::uint32_t flags)> func);
 
 enum : int { TVK_CTRL_APP_KTL = 0, TVK_CTRL_APP_PAD = 2 };
 
@@ -44,7 +39,6 @@ GtkWidget *tvk_scan_ctrl_new(std::uint32_t flags);
 void tvk_scan_ctrl_set_app(GtkWidget *bar, int app);
 inline constexpr auto &tvk_scan_ctrl_set_flags = tvk_ctrl_bar_set_flags;
 inline constexpr auto &tvk_scan_ctrl_set_skv_par = tvk_ctrl_bar_set_skv_par;
-int tvk_scan_ctrl_hotkey(hotkey_t &hotkey, GtkWidget *bar); // after "ctrl scan"
 
 // ---- The pages of the job
 
@@ -59,7 +53,6 @@ enum : std::uint32_t {
 GType tvk_img_ctrl_get_type();
 GtkWidget *tvk_img_ctrl_new(std::uint32_t flags);
 inline constexpr auto &tvk_img_ctrl_set_flags = tvk_ctrl_bar_set_flags;
-int tvk_img_ctrl_hotkey(hotkey_t &hotkey, GtkWidget *bar); // after "ctrl img"
 
 // ---- Jobs and the program
 
@@ -79,7 +72,6 @@ GtkWidget *tvk_ktl_ctrl_new(std::uint32_t flags);
 // For the capture pad the buttons lead to its session dialog, settings, help, about box and exit.
 void tvk_ktl_ctrl_set_app(GtkWidget *bar, int app);
 inline constexpr auto &tvk_ktl_ctrl_set_flags = tvk_ctrl_bar_set_flags;
-int tvk_ktl_ctrl_hotkey(hotkey_t &hotkey, GtkWidget *bar); // after "ctrl ktl"
 
 // ---- The scan tool
 
@@ -111,7 +103,6 @@ inline constexpr auto &tvk_tool_ctrl_set_flags = tvk_ctrl_bar_set_flags;
 inline constexpr auto &tvk_tool_ctrl_set_skv_par = tvk_ctrl_bar_set_skv_par;
 // Clicks the buttons of these bits, shown or not.
 void tvk_tool_ctrl_touch_button(GtkWidget *bar, std::uint32_t buttons);
-int tvk_tool_ctrl_hotkey(hotkey_t &hotkey, GtkWidget *bar); // after "tool"
 
 // ---- The three bars of the main window, side by side
 
@@ -124,5 +115,3 @@ GtkWidget *tvk_ctrl_get_bar(GtkWidget *ctrl, int win);
 void tvk_ctrl_set_flags(GtkWidget *ctrl, int win, bool set, std::uint32_t flags);
 void tvk_ctrl_set_ctrl_visible(GtkWidget *ctrl, int win, bool visible);
 void tvk_ctrl_set_app(GtkWidget *ctrl, int app);
-// After "ctrl": the name of a bar, then its words. 1 for an unknown bar.
-int tvk_ctrl_hotkey(hotkey_t &hotkey, GtkWidget *ctrl);

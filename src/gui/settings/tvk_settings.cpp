@@ -64,7 +64,9 @@ void append_file_button(GtkWidget *settings, GtkWidget *bar, int typ, cstr icon,
 void append_set(GtkWidget *settings, GtkWidget *bar, tvk_set_options_t options, GtkWidget *label = nullptr) {
     GtkWidget *set = settings_state(settings).sets.emplace_back(tvk_set_new(std::move(options)));
     GtkWidget *content = ktl::padded(ktl::row({label, set}, 8), label ? 6 : 3, 0);
-    tvk_set_set_hide_parent(set, append_item(bar, content));
+    GtkWidget *item = append_item(bar, content);
+    tvk_toolbar_set_menu_entry(GTK_TOOL_ITEM(item), [set] { return tvk_set_new_menu_entry(set); });
+    tvk_set_set_hide_parent(set, item);
 }
 
 GtkWidget *new_first_bar(GtkWidget *settings, int mode) {
@@ -146,6 +148,8 @@ void tvk_settings_set_app(GtkWidget *settings, int app) {
                                             : SCRIPT_SLOT_KTL;
     if (app == TVK_SETTINGS_APP_KTL)
         tvk_settings_add_template_signals(settings);
+    if (app == TVK_SETTINGS_APP_PAD) // its keys must not change the main window's settings
+        tvk_settings_add_key_signals(settings, "signal-pad-settings-");
 }
 
 void tvk_settings_set_templ_id(GtkWidget *settings, cstr id) {

@@ -10,8 +10,6 @@
 #include <functional>
 #include <gtk/gtk.h>
 
-struct hotkey_t;
-
 struct TvkSettings;
 GType tvk_settings_get_type();
 #define TVK_IS_SETTINGS(object) G_TYPE_CHECK_INSTANCE_TYPE(object, tvk_settings_get_type())
@@ -59,8 +57,3 @@ void tvk_settings_parbox(GtkWidget *settings, cstr order, bool enable);
 // Sensitive and insensitive, as during a batch.
 void tvk_settings_show(GtkWidget *settings);
 void tvk_settings_hide(GtkWidget *settings);
-
-// Command words, which read the rest of their statement. 0; 1 without a set.
-int tvk_settings_hotkey(hotkey_t &hotkey, GtkWidget *settings);      // setting dpi:300+colormode:lineart;
-int tvk_settings_file_hotkey(hotkey_t &hotkey, GtkWidget *settings); // setting_file "path"
-int tvk_settings_new_hotkey(hotkey_t &hotkey, GtkWidget *settings);  // setting_ctrl push|pop|pop_all

@@ -11,9 +11,11 @@
 // Whose keys they are.
 enum : int { HOTKEY_APP_NONE = 0, HOTKEY_APP_KTL = 1, HOTKEY_APP_TOOL = 2, HOTKEY_APP_PAD = 3 };
 
-// Each statement ends with ";". An unknown word costs the rest of its command. Words that pad and scan tool
-// have a signal of their own for give that one.
-std::vector<std::string> convert_hotkey_to_signal(cstr text, int app = HOTKEY_APP_NONE);
+// The one table of all command words, in any case. Each statement ends with ";". An unknown word costs the
+// rest of its command, which `unknown` then names. Words that pad and scan tool have a signal of their own
+// for give that one.
+std::vector<std::string> convert_hotkey_to_signal(cstr text, int app = HOTKEY_APP_NONE,
+                                                  std::string *unknown = nullptr);
 // All in one text.
 std::string convert_hotkey_gen_str(const std::vector<std::string> &list);
 // Null is standard output.

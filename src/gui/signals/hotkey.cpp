@@ -45,7 +45,7 @@ gboolean hotkey_key_press_event(GtkWidget *, GdkEventKey *event, hotkey_t *table
     }
     if (!hotkey_trylock()) {
         if (hotkey->msg_func)
-            hotkey->msg_func(0, lingo_get_string("hotkey", "Hotkey script active"));
+            hotkey->msg_func(HOTKEY_MSG_CONFIRM, lingo_get_string("hotkey", "Hotkey script active"));
         return FALSE;
     }
     LogPrint(1, "%s: entry active = %d\n", __func__, global_flags.flags & GLOBAL_HOTKEY);
@@ -95,6 +95,15 @@ void unbind(hotkey_t *hotkey) {
         g_signal_handlers_disconnect_by_data(std::exchange(hotkey->widget, nullptr), hotkey);
 }
 
+void compile(const hotkey_t &hotkey, hotkey_key_t &key) {
+    if (key.signal_hotkey)
+        return;
+    key.signal_hotkey = signal_hotkey_new(key.name);
+    std::vector<std::string> statements = convert_hotkey_to_signal(key.str, hotkey.app, &key.unknown);
+    convert_hotkey_print_list(stdout, statements, key.name);
+    signal_hotkey_parse_str(*key.signal_hotkey, convert_hotkey_gen_str(statements));
+}
+
 } // namespace
 
 hotkey_t::~hotkey_t() {
@@ -103,9 +112,7 @@ hotkey_t::~hotkey_t() {
 }
 
 std::shared_ptr<hotkey_t> hotkey_new() {
-    auto hotkey = std::make_shared<hotkey_t>();
-    hotkey->lex = tvk_lex_new(&ktl::hotkey_keywords(), LEX_ONE_NUMBER | LEX_ESCAPES | LEX_SKIP_LF);
-    return hotkey;
+    return std::make_shared<hotkey_t>();
 }
 
 std::shared_ptr<hotkey_t> hotkey_init(GtkWidget *widget) {
@@ -145,45 +152,25 @@ void hotkey_set_remote_ctrl(hotkey_t &hotkey, std::shared_ptr<remote_ctrl_t> ctr
     hotkey.remote_ctrl = std::move(ctrl);
 }
 
-void hotkey_add_func(hotkey_t &hotkey, cstr id, std::function<int(hotkey_t &)> func) {
-    hotkey.list_id.push_back({id.str(), std::move(func)});
-}
-
-void hotkey_set_stop(hotkey_t &hotkey, int stop) {
-    hotkey.stop = stop;
-    LogPrint(1, "hotkey_set_stop: %d\n", stop);
-}
-
 int hotkey_execute(hotkey_t &hotkey, hotkey_key_t &key) {
     LogPrint(1, "hotkey_execute: entry\n");
     hotkey_printf(hotkey, "hotkey_execute: entry\n");
     if (key.str.empty())
         return 1;
     LogPrint(1, "hotkey_execute: execute ->%s<-\n", key.str.c_str());
-    if (!key.signal_hotkey) {
-        key.signal_hotkey = signal_hotkey_new(key.name);
-        std::vector<std::string> statements = convert_hotkey_to_signal(key.str, hotkey.app);
-        convert_hotkey_print_list(stdout, statements, key.name);
-        signal_hotkey_parse_str(*key.signal_hotkey, convert_hotkey_gen_str(statements));
-    }
+    compile(hotkey, key);
+    if (!key.unknown.empty() && hotkey.msg_func)
+        hotkey.msg_func(HOTKEY_MSG_HINT,
+                        ktl::format(lingo_get_string("hotkey", "This key has an unknown command: %s"),
+                                    key.unknown.c_str()));
     signal_hotkey_print_cmd(*key.signal_hotkey, stdout);
     signal_hotkey_thread_start(key.signal_hotkey);
     return 0;
 }
 
-int tvk_signal_hotkey(hotkey_t &hotkey) {
-    for (int result = 0;;) {
-        if (auto signal = ktl::hotkey_lex_word(*hotkey.lex)) {
-            result = ktl_script_signal_send(signal, ktl::hotkey_lex_word(*hotkey.lex),
-                                            {.flags = SIGNAL_FROM_HOTKEY});
-            continue;
-        }
-        const tvk_token_t &token = tvk_next_token(*hotkey.lex);
-        if (token.id == ';' || token.id == LEX_EOF || token.id == LEX_NONE)
-            return result;
-        hotkey_printf(hotkey, "\n%s: %s %s\n", lingo_get_string("hotkey-error", "ERROR"),
-                      lingo_get_string("hotkey-error", "unknown token"), token.lexeme.c_str());
-    }
+bool hotkey_acts_now(const hotkey_t &hotkey, hotkey_key_t &key) {
+    compile(hotkey, key);
+    return signal_hotkey_acts_now(*key.signal_hotkey);
 }
 
 bool misc_check_scan_hotkey_active(GtkWidget *status, bool scan, std::uint32_t flags) {

@@ -3,11 +3,9 @@
 
 #include "base/core/cstr.h"
 #include "base/net/remote_ctrl.h"
-#include "base/text/tvk_lex.h"
 #include "gui/signals/convert_hotkey.h"
 #include "gui/signals/signal_hotkey.h"
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <gtk/gtk.h>
@@ -16,7 +14,7 @@
 #include <string>
 #include <vector>
 
-struct hotkey_t;
+enum : int { HOTKEY_MSG_CONFIRM = 0, HOTKEY_MSG_HINT = 1 };
 
 struct hotkey_key_t {
     unsigned key = 0;   // GDK key value
@@ -25,30 +23,21 @@ struct hotkey_key_t {
     std::optional<std::string> remote_ctrl_id;
     std::string str;                                // the command
     std::shared_ptr<signal_hotkey_t> signal_hotkey; // compiled at its first run
-};
-
-// A command word of the owner, which reads the rest of its statement from `lex`. The table only keeps them:
-// commands run as signals.
-struct hotkey_id_t {
-    std::string id;
-    std::function<int(hotkey_t &)> func;
+    std::string unknown;                            // what it then left out
 };
 
 // Dropping the last reference unbinds it from its window and its endpoint.
 struct hotkey_t : std::enable_shared_from_this<hotkey_t> {
     int version = 0; // of the file read last
     int app = HOTKEY_APP_NONE;
-    int count = 0; // of "hotkey" entries read
-    std::atomic<int> stop = 0;
+    int count = 0;               // of "hotkey" entries read
     GtkWidget *widget = nullptr; // null again when it is destroyed
-    std::unique_ptr<tvk_lex_t> lex;
-    std::vector<hotkey_id_t> list_id;
     std::vector<std::shared_ptr<hotkey_key_t>> list_key;
     // Bindings that are made from now on and have an id become buttons of this endpoint.
     std::shared_ptr<remote_ctrl_t> remote_ctrl;
 
     // The owner assigns those that it wants.
-    std::function<void(int typ, cstr text)> msg_func; // a problem for the operator
+    std::function<void(int typ, cstr text)> msg_func; // a HOTKEY_MSG_ for the operator
     std::function<void(cstr text)> print_func;
     std::function<void(cstr text)> debug_print_func;
     std::uint32_t debug_flags = 0;
@@ -68,14 +57,11 @@ void hotkey_set_key(hotkey_t &hotkey, unsigned key, unsigned state, cstr str, cs
 // When one of them has ever run, this stops the running hotkey program.
 void hotkey_free_key_list(hotkey_t &hotkey);
 void hotkey_set_remote_ctrl(hotkey_t &hotkey, std::shared_ptr<remote_ctrl_t> ctrl);
-void hotkey_add_func(hotkey_t &hotkey, cstr id, std::function<int(hotkey_t &)> func);
-void hotkey_set_stop(hotkey_t &hotkey, int stop);
 
 // Starts the binding's command as a hotkey program, in place of a running one. 0; 1 when it has none.
 int hotkey_execute(hotkey_t &hotkey, hotkey_key_t &key);
-// The command word "signal": sends the names in `lex`, each with the word after it as message, up to ";". The
-// result of the last send.
-int tvk_signal_hotkey(hotkey_t &hotkey);
+// signal_hotkey_acts_now of its program.
+bool hotkey_acts_now(const hotkey_t &hotkey, hotkey_key_t &key);
 
 // The guard of commands that must not run beside a scan or a hotkey program, unless `flags` says that the
 // program itself sent them. True, after telling the operator why, when the command is refused.
@@ -103,10 +89,3 @@ int hotkey_read_file(hotkey_t &hotkey, cstr file, bool free_keys);
 [[nodiscard]] int hotkey_write_file(const hotkey_t &hotkey, cstr file);
 // The HOTKEY_APP_ code that a file names; HOTKEY_APP_KTL when it cannot be read.
 int hotkey_check_app(cstr file, int *version = nullptr);
-
-namespace ktl {
-
-// Of hotkey files.
-const tvk_keytab_t &hotkey_keywords();
-
-} // namespace ktl

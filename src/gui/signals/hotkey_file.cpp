@@ -3,6 +3,7 @@
 #include "base/core/log.h"
 #include "base/files/atomic_file.h"
 #include "base/text/lex_text.h"
+#include "base/text/tvk_lex.h"
 #include "base/text/tvk_text.h"
 
 namespace {
@@ -27,6 +28,21 @@ constexpr struct {
 } apps[] = {{HOTKEY_APP_KTL, APP_KTL, "app_ktl"},
             {HOTKEY_APP_TOOL, APP_SCANTOOL, "app_scantool"},
             {HOTKEY_APP_PAD, APP_CAPTUREPAD, "app_capturepad"}};
+
+const tvk_keytab_t &hotkey_keywords() {
+    static const tvk_keytab_t keywords = {{"hotkey", HOTKEY},
+                                          {"version", VERSION},
+                                          {"app", APP},
+                                          {"app_scantool", APP_SCANTOOL},
+                                          {"app_capturepad", APP_CAPTUREPAD},
+                                          {"app_ktl", APP_KTL},
+                                          {"remote_ctrl", REMOTE_CTRL},
+                                          {"catch", CATCH},
+                                          {"repeat", REPEAT},
+                                          {"lingo_get", LINGO_GET},
+                                          {"lingo_get_string", LINGO_GET_STRING}};
+    return keywords;
+}
 
 class reader {
 public:
@@ -99,7 +115,7 @@ private:
     }
 
     hotkey_t &hotkey_;
-    std::unique_ptr<tvk_lex_t> lex_ = tvk_lex_new(&ktl::hotkey_keywords(), LEX_ESCAPES | LEX_SKIP_LF);
+    std::unique_ptr<tvk_lex_t> lex_ = tvk_lex_new(&hotkey_keywords(), LEX_ESCAPES | LEX_SKIP_LF);
     std::optional<std::string> name_, id_; // of the binding that comes next
     unsigned state_ = 0;                   // stays for a key that names none
 };
@@ -120,21 +136,6 @@ void write_binding(std::FILE *stream, const hotkey_key_t &key) {
 }
 
 } // namespace
-
-const tvk_keytab_t &ktl::hotkey_keywords() {
-    static const tvk_keytab_t keywords = {{"hotkey", HOTKEY},
-                                          {"version", VERSION},
-                                          {"app", APP},
-                                          {"app_scantool", APP_SCANTOOL},
-                                          {"app_capturepad", APP_CAPTUREPAD},
-                                          {"app_ktl", APP_KTL},
-                                          {"remote_ctrl", REMOTE_CTRL},
-                                          {"catch", CATCH},
-                                          {"repeat", REPEAT},
-                                          {"lingo_get", LINGO_GET},
-                                          {"lingo_get_string", LINGO_GET_STRING}};
-    return keywords;
-}
 
 int hotkey_read_file(hotkey_t &hotkey, cstr file, bool free_keys) {
     LogPrint(1, "hotkey_read_file: entry\n");

@@ -11,8 +11,10 @@
 #include "common/ktl_env.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
+#include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/misc.h"
+#include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/widget.h"
 #include "skv-client/session/skv.h"
 
@@ -101,6 +103,12 @@ void run_clicked(ktl::weak<> button, std::weak_ptr<hotkey_t> table, std::weak_pt
         if (auto hotkey = table.lock())
             hotkey_printf(*hotkey, "%s\n", text);
     };
+    // The scan that runs must not be stopped for the sake of one that would then meet another page.
+    if (auto [hotkey, key] = std::pair(table.lock(), binding.lock());
+        hotkey && key && hotkey_acts_now(*hotkey, *key)) {
+        hotkey_execute(*hotkey, *key);
+        return;
+    }
     print("button test hotkey stop prozess");
     ktl_script_signal_send("signal-stop");
     if (!hotkey_trylock())
@@ -172,18 +180,37 @@ GtkWidget *init_hotkey_box(GtkWidget *box, GtkWidget *hotkey_box, hotkey_t &hotk
     if (hotkey_box)
         gtk_widget_destroy(hotkey_box);
     hotkey_box = tvk_hotkey_box_new();
+    GtkWidget *bar = gtk_toolbar_new();
+    auto add_space = [bar] { // at both ends, so that a few buttons stand in the middle
+        GtkToolItem *space = tvk_toolbar_append_space(bar);
+        gtk_separator_tool_item_set_draw(GTK_SEPARATOR_TOOL_ITEM(space), FALSE);
+        gtk_tool_item_set_expand(space, TRUE);
+    };
+    add_space();
     for (const auto &key : hotkey.list_key) {
         if (!key->name)
             continue;
-        std::string label = hotkey_gen_text(key->state, key->key) + "  " + *key->name;
-        GtkWidget *button = gtk_button_new_with_label(ktl::valid_utf8(label.substr(0, 131)).c_str());
+        const std::string label =
+            ktl::valid_utf8((hotkey_gen_text(key->state, key->key) + "  " + *key->name).substr(0, 131));
+        GtkWidget *button = gtk_button_new_with_label(label.c_str());
+        gtk_misc_set_padding(GTK_MISC(gtk_bin_get_child(GTK_BIN(button))), 6, 0); // as outside of toolbars
         gtk_button_set_focus_on_click(GTK_BUTTON(button), FALSE);
         ktl::connect(button, "clicked", button,
                      [button, table = hotkey.weak_from_this(), binding = std::weak_ptr(key)] {
                          run_clicked(button, table, binding);
                      });
-        gtk_box_pack_start(GTK_BOX(hotkey_box), button, TRUE, TRUE, 0);
+        GtkToolItem *item =
+            tvk_toolbar_append_element(bar, GTK_TOOLBAR_CHILD_WIDGET, button, nullptr, nullptr, nullptr);
+        gtk_tool_item_set_homogeneous(item, TRUE);
+        tvk_toolbar_set_menu_entry(item, [button, label] {
+            GtkWidget *entry = gtk_menu_item_new_with_label(label.c_str());
+            ktl::connect(entry, "activate", button, [button] { gtk_button_clicked(GTK_BUTTON(button)); });
+            return entry;
+        });
     }
-    gtk_box_pack_start(GTK_BOX(box), hotkey_box, TRUE, FALSE, 0);
+    add_space();
+    gtk_box_pack_start(GTK_BOX(hotkey_box), bar, TRUE, TRUE, 0);
+    ktl::set_shown(bar, gtk_toolbar_get_n_items(GTK_TOOLBAR(bar)) > 2);
+    gtk_box_pack_start(GTK_BOX(box), hotkey_box, TRUE, TRUE, 0);
     return hotkey_box;
 }

@@ -4,6 +4,7 @@
 #include "base/core/numbers.h"
 #include "base/text/lex_text.h"
 #include "gui/signals/built_in.h"
+#include "gui/signals/modes_check.h"
 #include "gui/signals/signal_record.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/widget.h"
@@ -66,6 +67,7 @@ slot_ptr get_slot(cstr signal) {
         place = std::make_shared<slot>();
         place->signal = signal.str();
     }
+    place->allowed = modes_may_send(signal);
     return place;
 }
 
@@ -218,7 +220,7 @@ const script_signal_properties_t &script_signal_entry_t::properties() const {
 }
 
 bool script_signal_entry_t::usable() const {
-    return sensitive && properties().states & current_state;
+    return sensitive && allowed && properties().states & current_state;
 }
 
 bool script_signal_entry_t::barred_by_recording() const {
@@ -330,6 +332,12 @@ void ktl_script_signal_set_sensitive(cstr signal, bool sensitive) {
 void ktl_script_signal_update_sensitive() {
     for (const slot_ptr &each : all_slots())
         update_sensitive(*each);
+}
+
+void script_signal_user_changed() {
+    for (const slot_ptr &each : all_slots())
+        each->allowed = modes_may_send(each->signal);
+    ktl_script_signal_update_sensitive();
 }
 
 void ktl_script_signal_update_active() {

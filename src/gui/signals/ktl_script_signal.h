@@ -25,7 +25,10 @@
 // A GUI script. Here it is only an address that narrows a send down to the handlers added with it.
 struct ktl_script_t;
 
-enum : std::uint32_t { SIGNAL_FROM_HOTKEY = 1 }; // sent by a hotkey program or a signal file
+enum : std::uint32_t {
+    SIGNAL_FROM_HOTKEY = 1, // sent by a hotkey program or a signal file
+    SIGNAL_TYPED_AHEAD = 2  // a single scan, whose key was pressed while another one ran
+};
 
 // What a sender may pass besides the message.
 struct script_signal_sender_t {
@@ -103,9 +106,10 @@ inline int ktl_script_signal_send_thread(cstr signal, cstr msg = nullptr,
 struct script_signal_entry_t {
     std::string signal;
     bool sensitive = false;
+    bool allowed = true; // to the user; as of the last change of user, since a check writes to the log
 
     const script_signal_properties_t &properties() const;
-    // Sensitive, and meant for the current state.
+    // Sensitive, allowed, and meant for the current state.
     bool usable() const;
     // A recording runs, which could not replay this signal.
     bool barred_by_recording() const;
@@ -141,6 +145,8 @@ int ktl_script_signal_update(cstr signal, cstr msg, GtkWidget *src = nullptr,
 void ktl_script_signal_set_sensitive(cstr signal, bool sensitive);
 // Brings the sensitivity of all bound widgets up to date.
 void ktl_script_signal_update_sensitive();
+// The same after a change of user or of his rights. The first handler of "signal-script-user-changed".
+void script_signal_user_changed();
 // Hides the widgets of signals that are not active, also from a show-all, and shows the others, unless their
 // owner keeps them from a show-all itself.
 void ktl_script_signal_update_active();

@@ -80,6 +80,13 @@ std::optional<std::uint32_t> general_answer(const char *function, cstr name) {
     return modes_is_supervisor();
 }
 
+// Its handler will ask, with modes_check_login, for somebody who has the right that this user lacks.
+bool offers_login(cstr signal) {
+    return user_management && login_check()
+           && std::ranges::count(rights_for(signal), "EnableFinalize", &cstr::view)
+           && !modes_check("EnableFinalize");
+}
+
 } // namespace
 
 void modes_enable_user_management(bool on) {
@@ -160,6 +167,8 @@ bool modes_mode_exist(cstr name) {
 }
 
 bool modes_may_send(cstr signal, bool by_hotkey) {
+    if (offers_login(signal))
+        return true;
     if (by_hotkey && (signal == "signal-ktl-finalize" || signal == "signal-ktl-finalize-and-delete")
         && !modes_check("Finalize"))
         return false;
@@ -170,20 +179,6 @@ bool modes_may_send(cstr signal, bool by_hotkey) {
     return !is_guarded || modes_check(signal);
 }
 
-bool modes_offers_login(cstr signal) {
-    return user_management && login_check()
-           && std::ranges::count(rights_for(signal), "EnableFinalize", &cstr::view)
-           && !modes_check("EnableFinalize");
-}
-
 bool modes_is_supervisor() {
     return !user_management || modes_get_mode() & 1u << MODES_STORAGE_SUPERVISOR;
-}
-
-void script_signal_user_changed() {
-    if (!user_management)
-        return;
-    for (const auto &row : guarded)
-        for (const char *signal : row.signals)
-            ktl_script_signal_set_sensitive(signal, modes_may_send(signal));
 }

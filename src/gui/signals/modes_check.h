@@ -31,13 +31,7 @@ std::uint32_t modes_check(cstr name);
 std::uint32_t modes_check_login(GtkWidget *parent, cstr name);
 // The modes file grants the function to somebody; true also while user management is off.
 bool modes_mode_exist(cstr name);
-// The user has the right that guards this signal, or none does. Handlers ask: only widgets follow the
-// sensitivity. A key stands for a button of the control bar, and so needs the right that shows that one too.
+// The user has the right that guards this signal, or none does, or the signal offers a login. A key stands
+// for a button of the control bar, and so needs the right that shows that one too.
 bool modes_may_send(cstr signal, bool by_hotkey = false);
-// Its handler will ask, with modes_check_login, for somebody who has the right that this user lacks.
-bool modes_offers_login(cstr signal);
 bool modes_is_supervisor();
-
-// Makes the signals of guarded functions as sensitive as the user's rights allow. The first handler of
-// "signal-script-user-changed".
-void script_signal_user_changed();

@@ -2,9 +2,11 @@
 
 #include "base/core/flags.h"
 #include "base/core/format.h"
+#include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/tvk_status.h"
 #include "gui/toolkit/main_thread.h"
 
 #include <algorithm>
@@ -44,6 +46,24 @@ bool ends_scan(const signal_hotkey_instr_t &instr) {
     return instr.cmd == SIGNAL_HOTKEY_CMD_SIGNAL && std::ranges::count(signals, instr.signal);
 }
 
+// The signal of a program that is nothing else; else empty.
+std::string_view only_signal(const signal_hotkey_t &program) {
+    // The other three statements are the compiler's own.
+    return program.instr.size() == 4 && program.instr[1].cmd == SIGNAL_HOTKEY_CMD_SIGNAL
+               ? std::string_view(program.instr[1].signal)
+               : std::string_view();
+}
+
+// The scans that need not be refused meanwhile, since they add a page.
+bool may_wait_for_scan(std::string_view signal) {
+    constexpr std::string_view signals[] = {"signal-ktl-single-scan",
+                                            "signal-ktl-single-scan-with-placeholder"};
+    return std::ranges::count(signals, signal);
+}
+
+// Shared by every statement that the main loop still has to run, or is running.
+const auto handed_over = std::make_shared<char>();
+
 // A stopped scan takes a while to end, and would refuse a catch section that switches the replace mode off.
 // Such statements wait here, on the main thread, and those of later programs behind them.
 void run_in_turn(std::function<void()> statement, bool after_scan) {
@@ -71,10 +91,24 @@ void run_in_turn(std::function<void()> statement, bool after_scan) {
 // its thread has ended.
 class hotkey_run : public std::enable_shared_from_this<hotkey_run> {
 public:
-    explicit hotkey_run(std::shared_ptr<const signal_hotkey_t> program)
-        : program_(std::move(program)), instr_(program_->instr), passes_(instr_.size()) {}
+    hotkey_run(std::shared_ptr<const signal_hotkey_t> program, std::uint32_t signal_flags)
+        : program_(std::move(program)),
+          instr_(program_->instr),
+          signal_flags_(signal_flags),
+          passes_(instr_.size()) {}
 
     ktl::stop_flag stop;
+    std::atomic<bool> has_begun = false; // its first statement is handed over
+    bool has_more() const { return !has_begun || only_signal(*program_).empty(); }
+
+    // Sends the only signal of the program here and now, on the main thread. execute() does the rest.
+    void begin_at_once() {
+        const auto statement = handed_over;
+        has_begun = true;
+        step(instr_[pc_++]);
+        trace("  SIGNAL " + describe(instr_[pc_]));
+        send(instr_[pc_++]);
+    }
 
     void execute() {
         trace("Start --------------");
@@ -208,14 +242,16 @@ private:
         using clock = std::chrono::steady_clock;
         constexpr clock::time_point not_yet = clock::time_point::max();
         auto done = std::make_shared<std::atomic<clock::time_point>>(not_yet);
-        auto statement = [run = shared_from_this(), action, index = pc_, done] {
+        auto statement = [run = shared_from_this(), action, index = pc_, done, counted = handed_over] {
             (*run.*action)(run->instr_[index]);
             *done = clock::now();
         };
+        has_begun = true;
         if (ends_scan(instr_[pc_]))
-            ktl::post_to_main_thread(statement);
+            ktl::post_to_main_thread(std::move(statement));
         else
-            ktl::post_to_main_thread(std::bind(run_in_turn, statement, is_stopped() && scan_runs()));
+            ktl::post_to_main_thread(
+                std::bind(run_in_turn, std::move(statement), is_stopped() && scan_runs()));
         while (!is_stopped() && done->load() == not_yet)
             stop.wait_for(pace);
         if (done->load() == not_yet)
@@ -234,7 +270,7 @@ private:
     void send(const signal_hotkey_instr_t &instr) {
         signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke entry:%d    SIGNAL %s\n", __LINE__,
                             describe(instr).c_str());
-        ktl_script_signal_send(instr.signal, instr.msg, {.flags = SIGNAL_FROM_HOTKEY});
+        ktl_script_signal_send(instr.signal, instr.msg, {.flags = signal_flags_});
         signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke exit :%d    SIGNAL >%s<\n", __LINE__,
                             instr.signal.c_str());
     }
@@ -248,6 +284,7 @@ private:
 
     const std::shared_ptr<const signal_hotkey_t> program_;
     const std::vector<signal_hotkey_instr_t> &instr_;
+    const std::uint32_t signal_flags_;
     int pc_ = 0;
     bool unwinding_ = false, break_ = false;
     std::vector<int> catches_; // only leaving takes one off
@@ -269,12 +306,24 @@ struct worker_t {
         thread.join();
         run.reset();
     }
+    // On the main thread: a program has something left to do.
+    bool is_busy() {
+        std::lock_guard lock(mutex);
+        return (running && run->has_more()) || handed_over.use_count() > 1;
+    }
     ~worker_t() { stop(); }
 };
 
 worker_t &worker() {
     static worker_t one;
     return one;
+}
+
+void tell_busy() {
+    const char *reason =
+        scan_runs() ? lingo_get_string("hotkey", "A scan is still running. Press again when it has ended.")
+                    : lingo_get_string("hotkey", "Hotkey script active");
+    tvk_status_put(nullptr, reason, TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
 }
 
 std::shared_ptr<signal_hotkey_t> compile_and_print(cstr name, cstr text) {
@@ -290,11 +339,22 @@ void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program) 
     if (!program)
         return signal_hotkey_trace(HOTKEY_TRACE_ALL, "INFO: ERROR Hotkey thread entry\n");
     worker_t &w = worker();
-    std::lock_guard lock(w.mutex);
+    const bool acts_now = signal_hotkey_acts_now(*program), busy = scan_runs() || w.is_busy(),
+               is_scan = acts_now || may_wait_for_scan(only_signal(*program));
+    if (busy && acts_now)
+        return tell_busy();
     if (w.running)
         signal_hotkey_trace(HOTKEY_TRACE_LOCK, "INFO: Hotkey thread stop thread\n");
+    signal_hotkey_set_stop();
+    std::uint32_t signal_flags = SIGNAL_FROM_HOTKEY;
+    if (is_scan && busy)
+        signal_flags |= SIGNAL_TYPED_AHEAD;
+    auto run = std::make_shared<hotkey_run>(std::move(program), signal_flags);
+    if (is_scan && !busy)
+        run->begin_at_once(); // without the lock: its handler may stop programs
+    std::lock_guard lock(w.mutex);
     w.stop();
-    w.run = std::make_shared<hotkey_run>(std::move(program));
+    w.run = std::move(run);
     w.running = true;
     global_flags.flags |= GLOBAL_HOTKEY;
     w.thread = std::jthread([&w, run = w.run] {
@@ -305,9 +365,26 @@ void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program) 
     });
 }
 
+bool signal_hotkey_acts_now(const signal_hotkey_t &program) {
+    constexpr std::string_view signals[] = {"signal-ktl-insert-scan",
+                                            "signal-ktl-replace-scan",
+                                            "signal-ktl-batch-scan",
+                                            "signal-ktl-batch-scan-with-placeholder",
+                                            "signal-ktl-batch-scan-into-first-placeholder",
+                                            "signal-img-mng-replace-with-placeholder",
+                                            "signal-pad-batch-scan"};
+    return std::ranges::count(signals, only_signal(program));
+}
+
 void signal_hotkey_set_stop() {
     std::lock_guard lock(worker().mutex);
     worker().stop();
+}
+
+void signal_hotkey_drop_waiting() {
+    std::lock_guard lock(worker().mutex);
+    if (worker().running && !worker().run->has_begun)
+        worker().stop();
 }
 
 bool signal_hotkey_running() {

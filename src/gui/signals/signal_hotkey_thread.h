@@ -1,6 +1,9 @@
 // Runs hotkey programs, one at a time, on a thread of their own. Each signal is sent on the main loop and
 // takes 100 ms at least; while a scan runs the program waits, except with stop signals at its very beginning.
 // GLOBAL_HOTKEY is set from the start of a run to its end.
+//
+// A program that only starts a scan does so before its start returns, when nothing else is under way: the
+// scan belongs to the page that the operator sees.
 #pragma once
 
 #include "gui/signals/signal_hotkey.h"
@@ -8,11 +11,16 @@
 #include <functional>
 #include <memory>
 
-// Stops the running program first. One that was not compiled ends at once.
+// Stops the running program first. One that was not compiled ends at once. For the main thread.
 void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program);
+// It is one insert, replace or batch scan. Instead of waiting for a scan or another program it is refused,
+// with a word in the status line: later it would hit another page, or begin another batch.
+bool signal_hotkey_acts_now(const signal_hotkey_t &program);
 // Diverts the running program into its catch sections and waits for its end; the signals of these sections
 // are sent when the main loop goes on and the running scan has ended. From any thread.
 void signal_hotkey_set_stop();
+// Stops the program only if it still waits for its beginning.
+void signal_hotkey_drop_waiting();
 bool signal_hotkey_running();
 // Lets go of a program, if there is one, and then stops whichever one is running.
 void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program);

@@ -22,14 +22,16 @@ bool fits_in_quotes(cstr text) {
     return text.view().find_first_of("\"\r\n") == std::string_view::npos;
 }
 
-void switch_recording(cstr msg) {
+void switch_recording(const script_signal_call_t &call) {
+    const cstr msg = call.msg;
     if (msg == "1" || strcasecmp(msg.c_str(), "on") == 0) {
         statements.clear();
         ktl_script_signal_set_record(true);
     } else if (msg == "0" || strcasecmp(msg.c_str(), "off") == 0) {
         ktl_script_signal_set_record(false);
-        if (!statements.empty())
-            ktl_script_signal_send("signal-ktl-edit-hotkey", " " + std::exchange(statements, {}));
+        if (!statements.empty()) // with the flags, or the key that stopped it would keep the editor shut
+            ktl_script_signal_send("signal-ktl-edit-hotkey", " " + std::exchange(statements, {}),
+                                   {.flags = call.flags});
     }
 }
 

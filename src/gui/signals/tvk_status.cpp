@@ -20,6 +20,8 @@ struct TvkStatus {
         GtkWidget *status_line, *progBar;
         unsigned app = SIGNAL_APP_KTL;
         ktl::timer animation;
+        ktl::timer warning;          // as long as it runs, one stays
+        std::function<void()> after; // shows what came meanwhile
     } m;
 };
 struct TvkStatusClass {
@@ -35,7 +37,26 @@ constexpr unsigned popup_flags = TVK_STATUS_POPUP_YES_NO | TVK_STATUS_POPUP_OK;
 std::vector<gpointer> living;
 
 void show_text(TvkStatus *self, int level, cstr text) {
-    tvk_status_line_set_text(TVK_STATUS_LINE(self->m.status_line), level, text);
+    auto &m = self->m;
+    const bool can_wait = level == STATUS_LINE_WORK || level == STATUS_LINE_READY;
+    if (m.warning.is_running() && can_wait) {
+        m.after = [=, text = text.str()] { show_text(self, level, text); };
+        return;
+    }
+    m.warning.stop();
+    tvk_status_line_set_text(TVK_STATUS_LINE(m.status_line), level, text);
+}
+
+// The steps of a scan, which follow each other closely, would hide it at once.
+void keep_warning(TvkStatus *self) {
+    auto &m = self->m;
+    m.after = nullptr;
+    m.warning.start(2000, [&m] {
+        m.warning.stop();
+        if (const auto show = std::exchange(m.after, nullptr))
+            show();
+        return false;
+    });
 }
 
 void init(TvkStatus *self) {
@@ -56,6 +77,7 @@ void init(TvkStatus *self) {
     living.push_back(self);
     ktl::connect(self, "destroy", self, [self] {
         self->m.animation.stop();
+        self->m.warning.stop();
         std::erase(living, self);
     });
     ktl_script_signal_add(self, "signal-ktl-status-put", tvk_status_msg_script_signal);
@@ -91,8 +113,11 @@ int put_status(TvkStatus *self, cstr msg, unsigned flags) {
     if (only_animation || msg.none())
         return 0;
     show_text(self, msg.empty() ? STATUS_LINE_NONE : level_of(flags), msg);
-    if (!(flags & popup_flags))
+    if (!(flags & popup_flags)) {
+        if (flags & TVK_STATUS_WARNING)
+            keep_warning(self);
         return 0;
+    }
     if (msg.empty()) {
         LogPrint(1, "tvk_status_put: no text for a popup\n");
         return 0;

@@ -7,6 +7,7 @@
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/tvk_popup.h"
 #include "gui/toolkit/widget.h"
+#include "gui/toolkit/window_habits.h"
 
 namespace {
 
@@ -23,6 +24,7 @@ GtkWidget *show_or_run(GtkWidget *box, GtkWidget *parent) {
         tvk_popup_run(box, parent);
         return nullptr;
     }
+    ktl::put_over(box, nullptr);
     gtk_widget_show(box);
     return box;
 }
@@ -70,11 +72,14 @@ GtkWidget *tvk_status_msg_box(GtkWidget *parent, unsigned flags, cstr msg, std::
     return show_or_run(box, parent);
 }
 
-int tvk_status_yes_no(GtkWidget *parent, GtkWidget *icon, cstr msg, int flag) {
+int tvk_status_yes_no(GtkWidget *parent, GtkWidget *icon, cstr msg, int flag, int preset) {
     GtkWidget *box = filled(tvk_yes_no_new(), icon, msg);
+    GList *buttons = gtk_container_get_children(GTK_CONTAINER(TVK_POPUP(box)->m.button_area));
+    gtk_widget_grab_focus(GTK_WIDGET(g_list_nth_data(buttons, preset == TVK_ANSWER_NO)));
+    g_list_free(buttons);
     if (parent)
         return yes_or_no(tvk_popup_run(box, parent));
-    gtk_widget_show(box);
+    show_or_run(box, nullptr);
     return flag ? flag : TVK_ANSWER_NO;
 }
 
@@ -126,9 +131,9 @@ GtkWidget *tvk_msg_box(GtkWidget *parent, cstr msg) {
             if (box->m.status == 1)
                 LogPrint(1, "Ok pressed\n");
         });
+        ktl::put_over(open, parent);
         gtk_window_set_modal(GTK_WINDOW(open), TRUE);
-        gtk_window_set_transient_for(GTK_WINDOW(open), ktl::window_of(parent));
-        gtk_window_set_destroy_with_parent(GTK_WINDOW(open), TRUE);
+        gtk_window_set_destroy_with_parent(GTK_WINDOW(open), parent != nullptr);
     }
     gtk_window_present(GTK_WINDOW(open));
     return open;

@@ -18,8 +18,10 @@ GtkWidget *tvk_status_get_icon(unsigned flags);
 // These wait when there is a parent; without one the box stays open on its own.
 void tvk_status_msg(GtkWidget *parent, GtkWidget *icon, cstr msg);
 void tvk_status_msg2(GtkWidget *parent, GtkWidget *icon, cstr msg, bool save_log_file);
-// TVK_ANSWER_YES or TVK_ANSWER_NO. Without a parent `flag` at once, or no for 0.
-int tvk_status_yes_no(GtkWidget *parent, GtkWidget *icon, cstr msg, int flag = TVK_ANSWER_NO);
+// TVK_ANSWER_YES or TVK_ANSWER_NO. Without a parent `flag` at once, or no for 0. The keyboard starts on the
+// answer `preset`.
+int tvk_status_yes_no(GtkWidget *parent, GtkWidget *icon, cstr msg, int flag = TVK_ANSWER_NO,
+                      int preset = TVK_ANSWER_YES);
 
 // The same with a function that is called once when the box goes, however it does. The result is the box
 // while it is open, so null after waiting. An error's box offers to save the log.

@@ -5,6 +5,7 @@
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/theme.h"
 #include "gui/toolkit/widget.h"
+#include "gui/toolkit/window_habits.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -64,6 +65,7 @@ void ktl_gtk_init(int *argc, char ***argv) {
     g_object_set(gtk_settings_get_default(), "gtk-button-images", TRUE, "gtk-menu-images", TRUE, nullptr);
     ktl::load_theme();
     gtk_window_set_default_icon_list(ktl_get_logo_list());
+    ktl::set_window_habits();
 }
 
 void ktl_gtk_main(std::source_location at) {

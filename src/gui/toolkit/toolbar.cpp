@@ -1,5 +1,7 @@
 #include "gui/toolkit/toolbar.h"
 
+#include "gui/toolkit/widget.h"
+
 namespace {
 
 GtkToolItem *new_item(GtkToolbarChildType type, GtkWidget *widget) {
@@ -40,4 +42,11 @@ GtkToolItem *tvk_toolbar_append_element(GtkWidget *toolbar, GtkToolbarChildType 
     gtk_toolbar_insert(GTK_TOOLBAR(toolbar), item, -1);
     gtk_widget_show_all(GTK_WIDGET(item));
     return item;
+}
+
+void tvk_toolbar_set_menu_entry(GtkToolItem *item, std::function<GtkWidget *()> make) {
+    ktl::connect(item, "create-menu-proxy", item, [item, make = std::move(make)] {
+        gtk_tool_item_set_proxy_menu_item(item, "entry", make());
+        return true;
+    });
 }

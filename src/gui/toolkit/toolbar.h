@@ -3,6 +3,7 @@
 
 #include "base/core/cstr.h"
 
+#include <functional>
 #include <gtk/gtk.h>
 
 GtkToolItem *tvk_toolbar_append_space(GtkWidget *toolbar); // a line
@@ -11,3 +12,7 @@ GtkToolItem *tvk_toolbar_append_space(GtkWidget *toolbar); // a line
 // `widget`, or starts one. The item is shown.
 GtkToolItem *tvk_toolbar_append_element(GtkWidget *toolbar, GtkToolbarChildType type, GtkWidget *widget,
                                         cstr text, cstr tooltip, GtkWidget *icon);
+
+// Where the toolbar is too narrow for the item, its arrow opens a menu with what `make` gives: a new menu
+// item. Without one the item would be lost.
+void tvk_toolbar_set_menu_entry(GtkToolItem *item, std::function<GtkWidget *()> make);

@@ -2,6 +2,7 @@
 
 #include "common/global_prop.h"
 #include "gui/toolkit/misc.h"
+#include "gui/toolkit/window_habits.h"
 
 #include <cstring>
 #include <vector>
@@ -79,13 +80,9 @@ void timer::stop() {
 }
 
 int modal_loop::run(GtkWidget *window, GtkWidget *parent, int cancelled) {
-    GtkWindow *above = window_of(parent);
-    if (above) {
-        gtk_window_set_transient_for(GTK_WINDOW(window), above);
-        gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER_ON_PARENT);
-    }
+    put_over(window, parent);
     gtk_window_set_modal(GTK_WINDOW(window), TRUE);
-    return wait(window, above, cancelled, gtk_widget_show_all);
+    return wait(window, window_of(parent), cancelled, gtk_widget_show_all);
 }
 
 int modal_loop::run_shown(GtkWidget *window, int cancelled) {

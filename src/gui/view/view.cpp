@@ -3,7 +3,6 @@
 #include "base/text/lingo.h"
 #include "base/text/min_lex.h"
 #include "common/ktl_env.h"
-#include "gui/signals/hotkey.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 #include "gui/view/view_parts.h"
@@ -97,11 +96,14 @@ void enter_full_screen(TvkView *self) {
     gtk_container_add(GTK_CONTAINER(window), box);
     move_canvas(self, box);
     ktl::connect(window, "destroy", self, [self] { move_canvas(self, self->m.middle); });
-    ktl::connect(window, "key-press-event", self, [window](GdkEventKey *event) {
+    ktl::connect(window, "key-press-event", self, [self, window](GdkEventKey *event) {
         bool leaves = event->keyval == GDK_KEY_Escape || event->keyval == GDK_KEY_F11;
         if (leaves)
             gtk_widget_destroy(window);
-        return leaves;
+        // What ends a batch does so here too. Other keys would act on pages that are not to be seen.
+        bool ends_batch = event->keyval == GDK_KEY_q
+                          && (event->state & gtk_accelerator_get_default_mod_mask()) == GDK_MOD1_MASK;
+        return leaves || (ends_batch && gtk_window_activate_key(ktl::window_of(GTK_WIDGET(self)), event));
     });
     ktl::connect(window, "button-press-event", self, [window](GdkEventButton *event) {
         if (event->type == GDK_2BUTTON_PRESS) // where there is no keyboard
@@ -282,21 +284,6 @@ int tvk_view_move_up(GtkWidget *view, int step) {
 
 int tvk_view_move_down(GtkWidget *view, int step) {
     return scroll(view, 0, step);
-}
-
-int tvk_view_hotkey(hotkey_t &hotkey, GtkWidget *view) {
-    constexpr std::pair<std::string_view, int (*)(GtkWidget *)> words[] = {
-        {"zoom_in", tvk_view_zoom_plus}, {"zoom_out", tvk_view_zoom_minus},
-        {"zoom_121", tvk_view_zoom_org}, {"x_fit", tvk_view_zoom_x_fit},
-        {"y_fit", tvk_view_zoom_y_fit},  {"full_fit", tvk_view_zoom_full_fit}};
-    for (;;) {
-        const tvk_token_t &token = tvk_next_token(*hotkey.lex);
-        if (token.id == ';' || token.id == LEX_EOF)
-            return 0;
-        for (auto [word, run] : words)
-            if (token.lexeme == word)
-                run(view);
-    }
 }
 
 // ---- One of several views

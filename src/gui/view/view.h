@@ -7,8 +7,6 @@
 #include "gui/signals/tvk_status.h"
 #include "gui/view/tools.h"
 
-struct hotkey_t;
-
 struct TvkView;
 GType tvk_view_get_type();
 #define TVK_IS_VIEW(object) G_TYPE_CHECK_INSTANCE_TYPE(object, tvk_view_get_type())
@@ -80,8 +78,6 @@ int tvk_view_move_left(GtkWidget *view, int step = 1);
 int tvk_view_move_right(GtkWidget *view, int step = 1);
 int tvk_view_move_up(GtkWidget *view, int step = 1);
 int tvk_view_move_down(GtkWidget *view, int step = 1);
-// The command word "view": "zoom_in", "zoom_out", "zoom_121", "x_fit", "y_fit" and "full_fit", up to ";". 0.
-int tvk_view_hotkey(hotkey_t &hotkey, GtkWidget *view);
 
 // ---- One of several views
 

@@ -20,14 +20,19 @@ std::string function_head(const index_list_entry_t &entry) {
     return "function " + entry.id + "\n{\n";
 }
 
+// A section with code that somebody typed. Its faults are told with the lines that he sees.
+std::string typed_section(const std::string &head, const std::string &code, const std::string &source) {
+    const std::string section = "{\n" + closed_code(code) + "}\n";
+    if (source.empty())
+        return head + section;
+    return head + "# 0 \"" + lex_esc_str(source) + "\" 1\n" + section + "# 1 \"num-script\" 2\n";
+}
+
 std::string code_function(const index_list_entry_t &entry) {
-    std::string code;
-    if (!entry.body.empty() && !entry.id.empty())
-        code = function_head(entry)
-               + (entry.body.starts_with(INDEX_NO_META_DATA) ? "" : closed_code(entry.body)) + "}\n";
-    if (entry.source.empty())
-        return code;
-    return "# 1 \"" + lex_esc_str(entry.source) + "\" 1\n" + code + "# 1 \"num-script\" 2\n";
+    if (entry.body.empty() || entry.id.empty())
+        return "";
+    return typed_section("function " + entry.id + '\n',
+                         entry.body.starts_with(INDEX_NO_META_DATA) ? "" : entry.body, entry.source);
 }
 
 std::string declaration(const index_list_entry_t &entry) {
@@ -119,7 +124,8 @@ std::string tvk_index_gen_functions(index_list_t &list, std::vector<index_list_e
             functions += closed_code(entry.body);
         } else if (entry.call_typ == INDEX_CALL_NONE || entry.call_typ == INDEX_CALL_PRINTF_DATA_FILE) {
             if (!entry.init.empty())
-                sections.insert(0, "init\n{\n" + closed_code(entry.init) + "}\n");
+                sections.insert(
+                    0, typed_section("init\n", entry.init, entry.source.empty() ? "" : entry.source + " init"));
             functions += code_function(entry);
         } else if (auto statement = tvk_index_parse(&list, &used, entry.var, entry.body, INDEX_WISE_DEFAULT,
                                                     0, entry.call_typ)) {

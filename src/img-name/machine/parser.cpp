@@ -3,7 +3,6 @@
 #include "base/core/ascii.h"
 #include "base/core/format.h"
 #include "base/core/log.h"
-#include "base/files/path.h"
 #include "base/text/lex_text.h"
 #include "base/text/lingo.h"
 #include "img-name/machine/generator.h"
@@ -11,7 +10,6 @@
 
 #include <algorithm>
 #include <map>
-#include <source_location>
 
 namespace {
 
@@ -177,7 +175,7 @@ private:
         throw compile_error();
     }
 
-    [[noreturn]] void fail(fault kind, std::source_location at = std::source_location::current()) {
+    [[noreturn]] void fail(fault kind) {
         static constexpr lingo_text texts[] = {
             lingo_text("name", "unexpected token"), lingo_text("name", "unexpected EOF"),
             lingo_text("name", "not defined"),      lingo_text("name", "unexpected else"),
@@ -197,8 +195,7 @@ private:
             detail = " >" + token.lexeme + "<";
         else if (kind == fault::token && !token.lexeme.empty())
             detail += ":" + token.lexeme;
-        report("ERROR: %s:%u", tvk_split_file_part(at.file_name()).value_or("").c_str(), at.line());
-        report("ERROR%s: line %d:%d %s%s\n", kind == fault::undefined ? " symbol" : "", token.line, token.col,
+        report("ERROR%s: line %s %s%s\n", kind == fault::undefined ? " symbol" : "", place().c_str(),
                texts[int(kind)].str(), detail.c_str());
         throw compile_error();
     }
@@ -296,6 +293,9 @@ private:
         while (!accept('}')) {
             if (accept(NAME_LEX_BREAK))
                 fail(fault::token);
+            // The next section has begun. What lacks is in the one that ends here.
+            if (ahead() == NAME_LEX_FUNCTION || ahead() == NAME_LEX_INIT || ahead() == NAME_LEX_EXEC)
+                fail_expected("}");
             statement();
         }
     }

@@ -117,7 +117,7 @@ GtkWidget *lingo_window::menu_bar() {
     separator();
     add(lingo_get_string("neu", "Exit programm"), GTK_STOCK_QUIT, &lingo_window::exit, GDK_x);
 
-    begin(lingo_get_string("menu", "_Move"));
+    begin(lingo_get_string("menu", "Mo_ve"));
     for (const auto &step : moves)
         moves_cursor(add(step.label.str(), step.stock, nullptr, step.key), "activate", table_, step.move);
 
@@ -142,7 +142,7 @@ GtkWidget *lingo_window::menu_bar() {
     });
     gtk_container_add(GTK_CONTAINER(menu), untranslated_item_);
 
-    begin(lingo_get_string("menu", "_Setup"));
+    begin(lingo_get_string("menu", "Set_up"));
     add(lingo_get_string("toolbar", "Setting"), GTK_STOCK_PROPERTIES, &lingo_window::settings);
     return bar;
 }

@@ -83,6 +83,26 @@ void check_dpi_mode(tvk_skv_t &s, skv_par_t &set, unsigned modes) {
     send("dpi:" + old_dpi);
 }
 
+// In document mode "1", "5" or "6" the scanner describes few paper sizes or none, and a stored one would find
+// no place. Asks in the mode that has them all, and leaves the scanner as it was.
+void check_document_mode(tvk_skv_t &s, skv_par_t &set, unsigned modes) {
+    const skv_par_entry_t *docmode = skv_par_get_entry(&set, "docmode");
+    const std::string old_mode = docmode ? docmode->par : "";
+    if ((old_mode != "1" && old_mode != "5" && old_mode != "6") || !skv_par_entry_enum_exist(docmode, "0"))
+        return;
+    const skv_par_entry_t *docsize = skv_par_get_entry(&set, "docsize");
+    const std::string old_size = docsize ? docsize->par : "";
+    set_locked(s, "skv_par_set", SKV_FUNCTION_PAR_SET, "docmode:0", false);
+    if (s.err == SKV_API_ERR_TCPIP_READ_TIMEOUT)
+        return;
+    refresh_locked(s, set, "docsize", modes);
+    set_locked(s, "skv_par_set", SKV_FUNCTION_PAR_SET, "docmode:" + old_mode, false);
+    if (old_size.empty())
+        return;
+    skv_par_set_par(&set, "docsize", old_size);
+    set_locked(s, "skv_par_set", SKV_FUNCTION_PAR_SET, "docsize:" + old_size, false);
+}
+
 struct par_list_t {
     const char *name; // for the scanner
     const char *script;
@@ -111,14 +131,15 @@ int get_all_locked(tvk_skv_t &s, std::shared_ptr<skv_par_t> &out, const par_list
     if (!skv_reply_counts(s, result) || (result && !any))
         return result;
     int broken = 0;
-    const auto ask_for_resolutions = [&] {
+    const auto ask_in_other_modes = [&] {
         check_dpi_mode(s, *set, list.modes);
-        // That the scanner refuses a resolution is no reason to do without its settings; a broken connection
+        check_document_mode(s, *set, list.modes);
+        // That the scanner refuses a value is no reason to do without its settings; a broken connection
         // and a forgotten session are.
         if (s.err_typ == SKV_TYP_CLIENT || s.err == SKV_ERR_SESSION_ID)
             broken = s.err;
     };
-    skv_keeping_result(s, ask_for_resolutions);
+    skv_keeping_result(s, ask_in_other_modes);
     if (broken) {
         s.err_typ = SKV_TYP_CLIENT;
         return s.err = broken;

@@ -8,6 +8,7 @@
 #include "base/files/misc_io.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
+#include "image/whole_file.h"
 #include "skv-client/session/http_req.h"
 
 #include <algorithm>
@@ -52,8 +53,6 @@ public:
     bool is_open() const { return bool(fd_); }
 
     [[nodiscard]] bool write(std::string_view block) {
-        tail_ += block.substr(block.size() - std::min(block.size(), TAIL_SIZE));
-        tail_.erase(0, tail_.size() - std::min(tail_.size(), TAIL_SIZE));
         while (!started_) {
             const std::size_t part = std::min(block.size(), head_size_ - head_.size());
             head_ += block.substr(0, part);
@@ -80,18 +79,8 @@ public:
     // False when a BMP that is to be turned lacks colours or lines: they leave a hole that no later check
     // would find.
     bool is_complete() const { return lines_left_ == 0 && (started_ || head_size_ == bmp_header_t::SIZE); }
-    // True for formats that have none. A few bytes may follow it.
-    bool has_end_marker() const {
-        const char *marker = is_jpeg(type_)          ? "\xff\xd9"
-                             : type_ == IMG_TYPE_PNG ? "IEND"
-                             : type_ == IMG_TYPE_PDF ? "%%EOF"
-                                                     : "";
-        return tail_.find(marker) != tail_.npos;
-    }
 
 private:
-    static constexpr std::size_t TAIL_SIZE = 1024;
-
     // With the beginning of the file at hand: may ask for more of it, else writes it.
     bool look_at_head() {
         type_ = tvk_get_img_format(head_);
@@ -161,7 +150,6 @@ private:
     std::string head_; // headers and colour table
     std::size_t head_size_ = bmp_header_t::SIZE;
     bool started_ = false;
-    std::string tail_; // the last bytes
 
     // Of a BMP that is turned.
     std::int64_t line_size_ = 0;
@@ -183,53 +171,6 @@ int patch_bmp(cstr path) {
     bmp.file.bfSize = static_cast<std::uint32_t>(::lseek(fd.get(), 0, SEEK_END));
     bmp.store(head);
     return ktl::write_all_at(fd.get(), head.data(), head.size(), 0) ? 0 : SKV_API_ERR_WRITE_FILE;
-}
-
-// The directory may stand before the data, and then outlasts a cut.
-bool holds_all_strips(cstr path, std::uint64_t size) {
-    const tiff_ptr tiff(tvk_TIFFOpen(path, "rm"));
-    if (!tiff)
-        return false;
-    const std::uint32_t count =
-        (TIFFIsTiled(tiff.get()) ? TIFFNumberOfTiles : TIFFNumberOfStrips)(tiff.get());
-    for (std::uint32_t strip = 0; strip < count; strip++) {
-        int unreadable = 0;
-        const std::uint64_t start = TIFFGetStrileOffsetWithErr(tiff.get(), strip, &unreadable);
-        if (unreadable || start > size || TIFFGetStrileByteCount(tiff.get(), strip) > size - start)
-            return false;
-    }
-    return true;
-}
-
-// Whether a TIFF, an uncompressed BMP or a PNM file holds the lines that its header names. True for other
-// formats.
-bool holds_all_lines(cstr path, int type) {
-    const ktl::unique_file file(tvk_fopen(path, "rb"));
-    struct stat status {};
-    if (!file || tvk_stat(path, status) != 0)
-        return false;
-    const std::int64_t size = status.st_size;
-    if (type == IMG_TYPE_TIFF)
-        return holds_all_strips(path, std::uint64_t(size));
-    if (type == IMG_TYPE_BMP) {
-        std::string head(bmp_header_t::SIZE, '\0');
-        if (std::fread(head.data(), head.size(), 1, file.get()) != 1)
-            return false;
-        const bmp_header_t bmp(head);
-        // Of any depth, also one that our own reader does not know.
-        const std::int64_t line = (std::int64_t{bmp.info.biWidth} * bmp.info.biBitCount + 31) / 32 * 4;
-        return bmp.info.biCompression != 0
-               || (line > 0
-                   && (size - bmp.file.bfOffBits) / line >= std::abs(std::int64_t{bmp.info.biHeight}));
-    }
-    if (type < IMG_TYPE_PBM || type > IMG_TYPE_PPM)
-        return true;
-    tvk_pnm_header_t pnm;
-    if (tvk_pnm_get_header(file.get(), pnm) != 0 || pnm.width == 0)
-        return false;
-    const std::int64_t width = pnm.width, pixel = (type == IMG_TYPE_PPM ? 3 : 1) * (pnm.max > 255 ? 2 : 1);
-    return (size - std::ftell(file.get())) / (type == IMG_TYPE_PBM ? (width + 7) / 8 : width * pixel)
-           >= pnm.height;
 }
 
 // --- The calls --------------------------------------------------------------------------------------------
@@ -279,8 +220,21 @@ int warn(tvk_skv_t &s, int code) {
     return code;
 }
 
-// Compares the file with what the scan announced, and takes its size from it.
-int check_file(tvk_skv_t &s, const kind_t &kind, cstr path) {
+// A scanner that stops at the most lines of a JPEG may leave it without an end. With one, the piece is an
+// image like any other.
+bool end_jpeg(tvk_skv_t &s, const kind_t &kind, cstr path) {
+    constexpr std::string_view end = "\xff\xd9";
+    s.*kind.size += end.size();
+    const ktl::unique_fd fd(tvk_open(path, O_WRONLY | O_APPEND));
+    return fd && ktl::write_all(fd.get(), end) && is_whole_scan(path);
+}
+
+// Compares the file with what the scan announced, and takes its size from it. Without a declared length a
+// broken connection looks like the end.
+int check_file(tvk_skv_t &s, const kind_t &kind, cstr path, bool has_length) {
+    const bool is_whole = is_whole_scan(path);
+    if (!is_whole && !has_length)
+        return kind.transfer_err;
     if (s.imgType == IMG_TYPE_BMP && s.patch_bmp_file_size)
         if (const int err = patch_bmp(path))
             return err;
@@ -296,6 +250,9 @@ int check_file(tvk_skv_t &s, const kind_t &kind, cstr path) {
         LogPrint(1, "skv_image_receive_proc: ERROR no whole image, type %d\n", s.imgType);
         return kind.transfer_err;
     }
+    // The scanner itself may have stored a piece. A preview can be missed.
+    if (!is_whole && &kind == &IMAGE && !(is_cut_jpeg && end_jpeg(s, kind, path)))
+        return kind.transfer_err;
     if (s.imgType == IMG_TYPE_TIFF && s.check_tiff_truncated && announced > height) {
         LogPrint(1, "skv_image_receive_proc: %d:%d TIFF %s truncated\n", announced, height, kind.title);
         return warn(s, SKV_API_ERR_TIFF_TRUNCATED);
@@ -358,12 +315,9 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
         s->imgType = file->type();
         LogPrint(1, "skv_image_receive_proc: runtime        %f sec %lld bytes\n", seconds,
                  static_cast<long long>(s->tmp_size));
-        // Without a declared length a broken connection looks like the end.
-        const bool whole = file->is_complete()
-                           && (has_length || (file->has_end_marker() && holds_all_lines(path, s->imgType)));
-        s->err = !written ? int{SKV_API_ERR_WRITE_FILE}
-                 : whole  ? check_file(*s, kind, path)
-                          : kind.transfer_err;
+        s->err = !written              ? int{SKV_API_ERR_WRITE_FILE}
+                 : file->is_complete() ? check_file(*s, kind, path, has_length)
+                                       : kind.transfer_err;
         return s->err;
     });
 }

@@ -6,6 +6,7 @@
 #include "image/png_reader.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
+#include "image/whole_file.h"
 #include "tools/pdf/folpdf_pages.h"
 
 #include <cstdio>
@@ -120,8 +121,7 @@ int convert_as(const folpdf_compr_t &job, content kind) {
 std::optional<jpeg_header_t> jpeg_header_of(cstr file) {
     ktl::unique_file in(tvk_fopen(file, "rb"));
     jpeg_header_t header;
-    bool whole = in && read_jpeg_header(in.get(), "folpdf_compr", header)
-                 && has_jpeg_end(::fileno(in.get()), header.data_start);
+    bool whole = in && read_jpeg_header(in.get(), "folpdf_compr", header) && is_whole_file(file);
     return whole ? std::optional(header) : std::nullopt;
 }
 
@@ -228,9 +228,9 @@ int keep(folpdf_compr_t &) {
 
 // The program ends with 0 also when it wrote what no page can be made of, such as a CMYK JPEG.
 bool is_usable(cstr file) {
-    int width = 0, height = 0, format = tvk_img_check_get_wh(file, width, height);
+    const int format = tvk_read_img_format(file);
     if (format < IMG_TYPE_JFIF || format > IMG_TYPE_JPEG)
-        return format != IMG_TYPE_NONE;
+        return is_whole_file(file);
     auto header = jpeg_header_of(file);
     return header && (header->decoded == JCS_GRAYSCALE || header->decoded == JCS_RGB);
 }
@@ -267,15 +267,13 @@ int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress,
     std::printf("folpdf_compr: image_file >%s<\n", image.c_str());
     std::printf("folpdf_compr: compr_file >%s<\n", output.c_str());
     std::printf("folpdf_compr: resample    %d\n", resample);
-    folpdf_compr_t job{
-        .program = program.str(),
-        .image = image.str(),
-        .format = tvk_read_img_format(image),
-        .output = output.str(),
-        .compress = compress != 0,
-        .resample = resample,
-        .density =
-            resolution_of_info(info, "image_dpi").otherwise(resolution_of_info(info)).otherwise(usual_dpi).x};
+    folpdf_compr_t job{.program = program.str(),
+                       .image = image.str(),
+                       .format = tvk_read_img_format(image),
+                       .output = output.str(),
+                       .compress = compress != 0,
+                       .resample = resample,
+                       .density = resolution_of_info(info, "image_dpi", "image_ppi").otherwise(usual_dpi).x};
     for (const auto &[format, found, convert] : formats)
         if (format == job.format) {
             std::printf("folpdf_compr: %s >%s<\n", found, job.image.c_str());

@@ -1,6 +1,7 @@
 #include "base/core/file_io.h"
 #include "base/files/misc_io.h"
 #include "image/load/decoders.h"
+#include "image/whole_file.h"
 #include "tools/pdf/folpdf_pages.h"
 #include "tools/readers/jpeg_header.h"
 
@@ -42,14 +43,13 @@ bool do_jpeg_image(folpdf_run_t &run, const page_file_t &page) {
     folpdf_page_t description = describe_page(info);
     std::printf("width   %d\nheight  %d\ndpi     %d\nppi     %d\npwidth  %d\npheigth %d\n", info.width,
                 info.height, info.dpi.x, info.dpi.x, description.pw, description.ph);
-    int fd = ::fileno(in.get());
-    if (!has_jpeg_end(fd, header.data_start)) {
+    if (!is_whole_file(page.image)) { // decoders show the rest in grey
         std::printf("folpdf: do_jpeg_image: ERROR: image is cut short >%s<\n", page.image.c_str());
         return false;
     }
     folpdf_new_page(run.pdf.get(), description);
-    bool copied =
-        header.is_arithmetic ? write_pixels(run, in.get()) : copy_image_data(run, fd, 0, st.st_size);
+    bool copied = header.is_arithmetic ? write_pixels(run, in.get())
+                                       : copy_image_data(run, ::fileno(in.get()), 0, st.st_size);
     folpdf_page_end(run.pdf.get());
     if (!copied)
         std::printf("folpdf: ERROR: do_jpeg_image loop = 0 reading file >%s<\n", page.image.c_str());

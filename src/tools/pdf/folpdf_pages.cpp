@@ -101,7 +101,9 @@ bool read_pdf_image_info(folpdf_img_info_t &info, const std::string &path) {
     info = {};
     if (cfg->version > 0) {
         // As it is used: of 65536, for one, nothing is left.
-        info.dpi = resolution_t(std::uint16_t(get("image_ppi", 0))).otherwise(usual_dpi);
+        info.dpi = resolution_t(std::uint16_t(get("image_ppi", 0)))
+                       .otherwise(ktl_cfg_id_get_int(&cfg->item, "image_dpi", 0))
+                       .otherwise(usual_dpi);
     } else {
         std::printf("folpdf: WARNING: old img info file >%s<\n", path.c_str());
         info.dpi = dpi_of_settings(&cfg->item);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "tools/pdf/folpdf_run.h"
-#include "tools/pdf/resolution.h"
+#include "tools/readers/resolution.h"
 
 #include <cstdint>
 #include <string>

@@ -40,6 +40,14 @@ void print_lines(const char *label, std::string_view text) {
     }
 }
 
+// Some programs repeat their command line.
+std::string masked(std::string text, const std::string &secret) {
+    constexpr std::string_view mask = "***";
+    for (std::size_t at = 0; (at = text.find(secret, at)) != text.npos; at += mask.size())
+        text.replace(at, secret.size(), mask);
+    return text;
+}
+
 // `name` is how messages call the program. The word at `secret`, if it is not 0, is not printed.
 bool run_signer(const char *name, const std::vector<std::string> &command, std::size_t secret) {
     for (std::size_t i = 0; i < command.size(); i++)
@@ -49,8 +57,8 @@ bool run_signer(const char *name, const std::vector<std::string> &command, std::
     auto result = ktl::run_child(command, [&](std::string_view bytes, ktl::child_stream from) {
         (from == ktl::child_stream::output ? output : errors) += bytes;
     });
-    print_lines("child_out_watch: ", output);
-    print_lines("child_err_watch:", errors);
+    print_lines("child_out_watch: ", secret ? masked(output, command[secret]) : output);
+    print_lines("child_err_watch:", secret ? masked(errors, command[secret]) : errors);
     if (result.error)
         std::printf("folpdf: ERROR spawning %s\nfolpdf: gerror message %s\n", name,
                     std::strerror(result.error));

@@ -1,13 +1,9 @@
 #include "tools/readers/jpeg_header.h"
 
-#include "base/core/file_io.h"
 #include "base/core/report.h"
 
 #include <algorithm>
 #include <csetjmp>
-#include <string>
-#include <string_view>
-#include <sys/stat.h>
 
 namespace {
 
@@ -53,25 +49,7 @@ bool read_jpeg_header(std::FILE *in, const char *caller, jpeg_header_t &header) 
               .is_arithmetic = decoder.arith_code != 0,
               .density_unit = decoder.saw_JFIF_marker ? decoder.density_unit : 0,
               .x_density = decoder.X_density,
-              .y_density = decoder.Y_density,
-              .data_start = ::ftello(in) - static_cast<off_t>(decoder.src->bytes_in_buffer)};
+              .y_density = decoder.Y_density};
     jpeg_destroy_decompress(&decoder);
     return true;
-}
-
-// From the end, where it stands unless something else follows the image.
-bool has_jpeg_end(int fd, off_t data_start) {
-    struct stat st {};
-    ::fstat(fd, &st);
-    std::string block(1 << 16, '\0');
-    for (off_t end = st.st_size; end - data_start >= 2;) {
-        off_t from = std::max(data_start, end - static_cast<off_t>(block.size()));
-        ssize_t count = ktl::read_all_at(fd, block.data(), end - from, from);
-        if (count < 0)
-            return false;
-        if (std::string_view(block.data(), count).find("\xff\xd9") != std::string_view::npos)
-            return true;
-        end = from + (from > data_start); // the marker may lie across
-    }
-    return false;
 }

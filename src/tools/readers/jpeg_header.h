@@ -1,10 +1,9 @@
-// What a JPEG file tells before its image, and whether the image is all there.
+// What a JPEG file tells before its image.
 #pragma once
 
 #include <cstdint>
 #include <cstdio>
 #include <jpeglib.h>
-#include <sys/types.h>
 
 struct jpeg_header_t {
     std::uint32_t width = 0;
@@ -18,12 +17,7 @@ struct jpeg_header_t {
     int density_unit = 0; // 1 inch, 2 centimetre, 0 unknown
     int x_density = 0;    // 1 when the file names none
     int y_density = 0;
-    off_t data_start = 0;
 };
 
 // False, with messages in the caller's name, when there is none.
 [[nodiscard]] bool read_jpeg_header(std::FILE *in, const char *caller, jpeg_header_t &header);
-
-// Whether the marker that ends an image stands behind `data_start`: decoders show a page that was cut short
-// with a grey rest.
-[[nodiscard]] bool has_jpeg_end(int fd, off_t data_start);

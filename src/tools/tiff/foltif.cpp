@@ -6,7 +6,9 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "tools/command_line.h"
+#include "tools/readers/resolution.h"
 #include "tools/tiff/foltif_run.h"
+#include "tools/tiff/to_tiff_options.h"
 
 #include <cstdlib>
 #include <vector>
@@ -225,9 +227,16 @@ bool copy_input(foltif_t &run, const std::string &name, TIFF *out) {
         std::printf("foltif: Error return -1\n");
         throw exit_status{1};
     }
+    // Not every kind of image names its resolution.
+    resolution_t scanned;
+    if (!run.capture_path.empty() && !resolution_of(in.get()))
+        scanned = resolution_of_info(run.capture_path + "/info/" + name);
     image_list images(name, run.comma);
     do {
-        if (!tif_copy_dir(run, in.get(), out) || !TIFFWriteDirectory(out))
+        if (!tif_copy_dir(run, in.get(), out))
+            return false;
+        set_to_tiff_resolution(out, scanned.x, scanned.y);
+        if (!TIFFWriteDirectory(out))
             return false;
     } while (images.next(in.get()));
     return true;

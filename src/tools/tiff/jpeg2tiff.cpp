@@ -2,6 +2,7 @@
 #include "base/files/misc_io.h"
 #include "image/load/decoders.h"
 #include "image/tvk_img_check.h"
+#include "image/whole_file.h"
 #include "tools/readers/jpeg_header.h"
 #include "tools/tiff/to_tiff.h"
 #include "tools/tiff/to_tiff_options.h"
@@ -95,8 +96,7 @@ int main_jpeg2tiff(int argc, char **argv) {
     if (argc > 3)
         failed += !tiff_set_xmp(out.get(), argv[3]);
     long count = 0;
-    if (!has_jpeg_end(::fileno(in.get()), header.data_start)
-        || !(as_it_is ? copy_data : write_pixels)(in.get(), out.get(), count)
+    if (!is_whole_file(infile) || !(as_it_is ? copy_data : write_pixels)(in.get(), out.get(), count)
         || !TIFFWriteDirectory(out.get())) {
         std::printf("jpeg2tiff: ERROR copy %s->%s\n", infile, outfile);
         return 1;

@@ -3,6 +3,7 @@
 #include "test-support/temp_dir.h"
 
 #include <csignal>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <pthread.h>
 #include <regex.h>
@@ -94,6 +95,28 @@ TEST(Log, ANewLogKeepsThePreviousOneUnderOld) {
     LogOpen(file, LOG_OPEN_APPEND, "2");
     LogClose();
     EXPECT_TRUE(read_file(file).starts_with(first + "Start logging Version 2"));
+}
+
+TEST(Log, AFullLogBecomesTheOldOneWhileTheProgramRuns) {
+    temp_dir dir;
+    std::string file = dir / "log";
+    write_file(file + ".old", "long ago");
+    LogOpen(file, LOG_OPEN_NEW, "1.2");
+    std::FILE *stream = LogGetFd();
+    const std::string mebibyte(1 << 20, 'x');
+    for (int i = 0; i < 256; i++)
+        LogWrite(mebibyte.data(), 1, mebibyte.size());
+    LogPrint(0, "a new week\n");
+    std::fputs("a long report\n", stream); // kept since the log was opened
+    LogClose();
+
+    EXPECT_GE(std::filesystem::file_size(file + ".old"), 256u << 20);
+    std::vector<std::string> lines = lines_of(read_file(file));
+    ASSERT_EQ(lines.size(), 5u);
+    EXPECT_TRUE(lines[0].starts_with("Start logging Version 1.2  ")) << lines[0];
+    EXPECT_EQ(lines[1], "a new week");
+    EXPECT_EQ(lines[2], "a long report");
+    EXPECT_EQ(LogCheckCrash(file), 0);
 }
 
 TEST(Log, MirrorsToStandardOutputOnlyWhileOpen) {

@@ -2,8 +2,20 @@
 #include "list_fixture.h"
 
 #include "base/core/log.h"
+#include "base/files/tvk_lock.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
 
 using namespace ktl::test;
+
+// A disk that fails as long as this names a file: the program's calls for it come here.
+static std::string unreadable;
+extern "C" int stat(const char *path, struct stat *status) noexcept {
+    errno = EIO;
+    return path == unreadable ? -1 : ::fstatat(AT_FDCWD, path, status, 0);
+}
 
 namespace {
 
@@ -54,6 +66,19 @@ TEST_F(FileList, DropsALogThatWritesBeyondAllNumbers) {
                               + record(LOG_END));
     EXPECT_EQ(entries(name_), texts{"a"});
     EXPECT_FALSE(file_exists(list->log));
+}
+
+TEST_F(FileList, GivesUpOnADiskThatKeepsFailing) {
+    auto list = create_with({"a"});
+    file_list_begin(*list);
+    file_list_append(*list, "b");
+    unreadable = name_;
+    EXPECT_FALSE(file_list_open(name_));
+    EXPECT_NE(file_list_commit(*list), 0);
+    unreadable = name_ + "-lock";
+    EXPECT_EQ(tvk_lock_file(name_, 1)->error, LOCK_ERR_OPEN_LOCK_FILE);
+    unreadable = "";
+    EXPECT_EQ(entries(name_), texts{"a"});
 }
 
 TEST_F(FileList, OfTwoTransactionsAtOnceTheLaterFails) {

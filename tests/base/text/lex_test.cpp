@@ -118,11 +118,11 @@ TEST(Lex, CountsLinesColumnsAndPositions) {
 }
 
 TEST(Lex, LineMarkersNameTheSourceOfAToken) {
-    auto lex = lex_over("# 7 \"A\" 1\na\n# 3 \"B\" 1\nb\n\nb2\n# 9 \"A\" 2\nc\n", 0x34);
+    auto lex = lex_over("# 7 \"A\" 1\na\n# 3 \"B\" 1\nb\n\nb2\n# 9 \"A\" 2\nc\n# 1 \"own\" 2\nd\n", 0x34);
     std::string places;
     while (tvk_next_token(*lex).id != LEX_EOF)
         places += tvk_lex_linemarker_info(*lex, tvk_current_token(*lex)) + " ";
-    EXPECT_EQ(places, "A:7:0 B:3:0 B:5:0 A:9:0 ");
+    EXPECT_EQ(places, "A:7:0 B:3:0 B:5:0 A:9:0 10:0 ");
 }
 
 TEST(Lex, ForgedLineMarkersDoNoHarm) {
@@ -135,7 +135,7 @@ TEST(Lex, ForgedLineMarkersDoNoHarm) {
     text += "b\n# 5 \"again\"\nc # 1 \"open";
     auto lex = lex_over(text, 0x34);
     EXPECT_EQ(tvk_lex_linemarker_info(*lex, tvk_next_token(*lex)), "in299:1:0");
-    EXPECT_EQ(tvk_lex_linemarker_info(*lex, tvk_next_token(*lex)), "in0:1000000000:0");
+    EXPECT_EQ(tvk_lex_linemarker_info(*lex, tvk_next_token(*lex)), "702:0");
     EXPECT_EQ(tvk_lex_linemarker_info(*lex, tvk_next_token(*lex)), "again:5:0");
     EXPECT_EQ(tvk_next_token(*lex).id, LEX_EOF);
 }

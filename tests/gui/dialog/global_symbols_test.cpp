@@ -40,4 +40,14 @@ TEST_F(GlobalSymbols, OkStoresCancelDoesNotAndDefaultRestores) {
     EXPECT_EQ(KTL_ENV->path_image_magick_exe, "convert");
 }
 
+TEST_F(GlobalSymbols, NamesTheOcrDataOfThisMachine) {
+    when_shown("TvkGlobalSymbols", [](GtkWidget *window) {
+        click(window, "Default");
+        GtkWidget *entry = find(window, "Path to Tesseract languages (tesseract_tessdata)");
+        EXPECT_EQ(access(gtk_entry_get_text(GTK_ENTRY(entry)), R_OK), 0);
+        click(window, "Cancel");
+    });
+    tvk_dialog_run_with_toplevel(TVK_DIALOG(tvk_global_symbols_new()), top(), true);
+}
+
 } // namespace

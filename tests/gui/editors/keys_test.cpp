@@ -104,6 +104,7 @@ TEST_F(HotkeyDialog, AFailedSaveIsToldAndDoesNotCount) {
 }
 
 TEST_F(HotkeyDialog, ThePickerCompletesCommandsAndKeepsTextsInTheirQuotes) {
+    global_prop.tvk_mode = ~0x100; // "-export-job-on" and all the others
     type_into(dialog.get(), "command", "ctrl scan single; move");
     click(dialog.get(), "edit");
     GtkWidget *picker = window_named("TvkListSel");
@@ -132,7 +133,7 @@ TEST_F(HotkeyDialog, ThePickerCompletesCommandsAndKeepsTextsInTheirQuotes) {
 }
 
 TEST_F(HotkeyDialog, TheMakerEditsAProgram) {
-    global_prop.tvk_mode = 1;
+    global_prop.tvk_mode = 0x100;
     type_into(dialog.get(), "command", "repeat 3; ctrl scan single; pause \"repeat; me\";");
     when_shown("TvkHotkeyEdit", [](GtkWidget *editor) {
         EXPECT_FALSE(find(editor, "keys"));

@@ -206,6 +206,15 @@ TEST_F(ScriptEditor, KeepsTheEditsWhenALoadOrASaveFails) {
     EXPECT_EQ(read_file(file), "item {");
 }
 
+TEST_F(ScriptEditor, TellsWhereAndWhyAScriptDoesNotParse) {
+    write_file(file, "version 1\nitem vbox \"a\" {\n  x = 1  y = 2;\n}");
+    answer_when_shown("TvkMsg", "Ok");
+    EXPECT_EQ(tvk_script_view_set_file(view, file), 1);
+    EXPECT_THAT(visible_texts(view), HasSubstr(file + ":3:9 expected ';'"));
+    load("item vbox a {}");
+    EXPECT_THAT(visible_texts(view), HasSubstr("Ready"));
+}
+
 TEST_F(ScriptEditor, TriesTheScriptOrAPartOfIt) {
     load(
         "item top main { name = Trial; item vbox box { item label a { text = One; } item label b { text = Two; } } }");

@@ -113,6 +113,25 @@ TEST_F(Fields, EveryKindIsLoadedAndStored) {
     EXPECT_EQ(scr_cfg_box_get_var_val(box, "title"), "none");
 }
 
+TEST_F(Fields, ACounterHasRoomForBothOfItsNumbers) {
+    ASSERT_TRUE(build(R"(orientation = 2; label_x = 140; entry_x = 100; // as beside a page
+        item cfg_counter "chapter" { label = "Chapter"; var = "a"; typ = "counter"; element = 13; }
+        item cfg_counter "sheet" { label = "Sheet"; var = "b"; typ = "counter"; element = 5; })"));
+    GtkWidget *narrow = ktl::row({});
+    ktl::pack(gtk_widget_get_parent(box), {narrow});
+    gtk_widget_show(narrow);
+    gtk_widget_reparent(box, narrow);
+    gtk_container_child_set(GTK_CONTAINER(narrow), box, "expand", FALSE, nullptr);
+    settle();
+    keep_screenshot(top(), "counters");
+    GtkWidget *chapter = GTK_WIDGET(field("chapter")), *sheet = GTK_WIDGET(field("sheet"));
+    const int rest = 100 - find(chapter, "Counter on/off")->requisition.width;
+    for (auto [widget, width] : {std::pair{find(chapter, "Counter start value"), rest / 3 * 2},
+                                 {find(chapter, "Counter value"), rest / 2 * 2},
+                                 {find(sheet, "Counter value"), rest}})
+        EXPECT_GE(widget->allocation.width, width);
+}
+
 TEST_F(Fields, ACompleteFieldPassesTheFocusOn) {
     ASSERT_TRUE(build(R"(item cfg_entry "code" { var = "a"; length = 4; } item cfg_separator "line" {}
                          item cfg_entry "name" { var = "b"; min = 2; })"));

@@ -232,10 +232,28 @@ TEST_F(Manager, SplitsWithThePointerAndUndoes) {
 
     click(view(0), "Back to the page as it was scanned");
     EXPECT_EQ(tvk_img_mng_get_current_image_format(manager), IMG_TYPE_JFIF);
-    EXPECT_EQ(send("purge-version-files"), 0);
+    EXPECT_EQ(words(), "a b");
+    EXPECT_EQ(send("cmd", "rotate=90"), 0);
     ASSERT_TRUE(work_done());
-    EXPECT_EQ(store().entry(2).image_version, 0);
+    EXPECT_EQ(send("purge-version-files"), 0);
+    ASSERT_TRUE(work_done() && store().entry(1).format == IMG_TYPE_TIFF);
+    EXPECT_EQ(store().entry(1).image_version, 0);
     EXPECT_THAT(boxes, ElementsAre());
+}
+
+TEST_F(Manager, AHalfThatWasChangedOutlastsTheUndoingOfTheSplit) {
+    start_with({"a", "b"});
+    tvk_img_mng_set_save_str(manager, "width=2 height=2\nkind=4 x=1 y=0 w=0 h=2", 1);
+    EXPECT_EQ(ktl_script_signal_send("signal-ktl-virtual-rescan-confirm"), 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(words(), "a b b");
+    tvk_img_mng_move_end(manager);
+    EXPECT_EQ(send("cmd", "rotate=90"), 0);
+    ASSERT_TRUE(work_done());
+    tvk_img_mng_move_back(manager, 1);
+    EXPECT_EQ(ktl_script_signal_send("signal-ktl-virtual-rescan-undo"), 0);
+    EXPECT_EQ(words(), "a b b");
+    EXPECT_THAT(said, HasSubstr("has been changed and stays"));
 }
 
 TEST_F(Manager, AreasCutOnlyThePictureTheyWereDrawnOn) {
@@ -309,7 +327,35 @@ TEST_F(Manager, ImportsInOrderAndWaitsForAScan) {
 
     EXPECT_EQ(send("duplicate-image"), 0);
     ASSERT_TRUE(work_done());
-    EXPECT_EQ(std::pair(words(), place()), std::pair(std::string("? ? ? b"), 3));
+    EXPECT_EQ(std::pair(words(), place()), std::pair(std::string("? ? b b"), 4)); // he had gone there
+}
+
+TEST_F(Manager, AnImportKeepsItsFilesTogetherAndLeavesTheOperatorWhereHeWent) {
+    start_with({"a", "b", "c"});
+    std::vector<std::string> files;
+    for (int i = 0; i < 3; i++)
+        write_png(files.emplace_back(job.folder / std::to_string(i)), {.width = 90});
+    auto stored = [&](int pages) { return wait_until([&] { return store().count() == pages; }); };
+    tvk_img_mng_move_goto(manager, 1);
+    tvk_img_mng_insert(manager, 1);
+    ASSERT_EQ(ktl::img_mng::import_files(self(), files), 0);
+    ASSERT_TRUE(stored(4));
+    EXPECT_EQ(place(), 2); // he has not moved, and sees what comes
+    tvk_img_mng_replace(manager, 1);
+    scan("x");
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(std::pair(words(), place()), std::pair(std::string("a x ? ? b c"), 2));
+
+    tvk_img_mng_replace(manager, 0);
+    tvk_img_mng_move_end(manager);
+    ASSERT_EQ(ktl::img_mng::import_files(self(), files), 0);
+    when_shown("TvkYesNo", [&](GtkWidget *question) {
+        EXPECT_TRUE(stored(7));
+        click(question, "Yes");
+    });
+    EXPECT_EQ(send("delete-image"), 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(words(), "a x ? ? b ? ? ?");
 }
 
 TEST_F(Manager, WorkEndsWithAStopAndWithItsJob) {

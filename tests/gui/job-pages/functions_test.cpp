@@ -199,6 +199,10 @@ TEST_F(Functions, TheSmallDialogsEnd) {
     when_shown("TvkDateEdit", [](GtkWidget *dialog) {
         type(dialog, "variable", " 1st ");
         EXPECT_EQ(typed(dialog, "variable"), "_1st");
+        type(dialog, "variable", "");
+        real_click(find(dialog, "variable"));
+        xdotool({"type", "1st"});
+        EXPECT_TRUE(wait_until([&] { return typed(dialog, "variable") == "_1st"; }));
         keep_screenshot(dialog, "date");
         click(dialog, "Save");
         click(dialog, "Close");

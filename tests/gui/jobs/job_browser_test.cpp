@@ -197,12 +197,17 @@ TEST_F(JobBrowser, FindsAJobThatWasMoved) {
     ktl::job_place job = make_job();
     std::string elsewhere = KTL_ENV->home + "/elsewhere", moved = elsewhere + '/' + job.job_id;
     fs::rename(capture_root, elsewhere);
+    std::string delivery = gen_path({out, job.job_id}); // of a job whose images go by its id
+    fs::create_directories(delivery);
     browse(selecting, [&](GtkWidget *browser) {
         select_row(browser, job.job_id);
-        choose_when_asked(elsewhere);
-        auto said = answer_when_shown("TvkMsg", "Ok");
-        click(browser, "Locate");
-        EXPECT_THAT(*said, HasSubstr("Job id doesn't match"));
+        for (auto [folder, refusal] : {std::pair(elsewhere, "Job id doesn't match"),
+                                       std::pair(delivery, "This is not the folder of a job")}) {
+            choose_when_asked(folder);
+            auto said = answer_when_shown("TvkMsg", "Ok");
+            click(browser, "Locate");
+            EXPECT_THAT(*said, HasSubstr(refusal));
+        }
         choose_when_asked(moved);
         click(browser, "Locate");
         EXPECT_THAT(offered(browser), HasSubstr("Open"));

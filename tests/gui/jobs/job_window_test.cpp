@@ -1,5 +1,6 @@
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
+#include "finalize/status.h"
 #include "finalize/ticket.h"
 #include "gui/dialog/dialog_combo.h"
 #include "gui/dialog/tvk_dialog.h"
@@ -435,11 +436,30 @@ TEST_F(JobWindow, BrowsesExportsAndImports) {
         choose_when_asked(
             gen_path({gen_path({stick, ktl_env_get(nullptr, "WORKSTATION_ID")}), original.job_id}));
         choose_when_asked(capture_root);
+        auto said = answer_when_shown("TvkMsg", "Ok");
         click(window, "Import job");
+        EXPECT_THAT(*said, HasSubstr("finalize path " + out + "/book does not exist here"));
     });
     EXPECT_NE(job.job_id, original.job_id);
     EXPECT_EQ(tvk_read_file_to_mem(job.capture_path + "/page"), "pixels");
     EXPECT_EQ(text_in(definition_of(job), "job", "Job.JobId"), job.job_id);
+}
+
+TEST_F(JobWindow, AJobThatComesBackIsNotTakenForTheFinalizedOneThatLeft) {
+    global_prop.tvk_mode = 0x80;
+    fs::create_directory(out);
+    ktl::job_place original = make_job();
+    std::ofstream(finalize_marker_path(original.job_id, finalize_marker::ready));
+    std::string stick = KTL_ENV->home + "/stick";
+    fs::rename(capture_root, stick);
+    fs::remove(original.job_file);
+    work(nullptr, [&](GtkWidget *window) {
+        choose_when_asked(gen_path({stick, original.job_id}));
+        choose_when_asked(stick);
+        click(window, "Import job");
+    });
+    EXPECT_EQ(job.job_id, original.job_id);
+    EXPECT_EQ(finalize_get_status(job.job_id), FINALIZE_MODIFIED);
 }
 
 } // namespace

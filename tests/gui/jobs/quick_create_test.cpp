@@ -37,6 +37,17 @@ TEST_F(QuickCreate, MakesTheJobThatWasNamed) {
     EXPECT_EQ(text_in(KTL_ENV->path_job_templates, "book/job-index", "job_name"), "book");
 }
 
+TEST_F(QuickCreate, WhatIsTypedTakesThePlaceOfTheProposedName) {
+    when_shown("TvkJobName", [](GtkWidget *dialog) {
+        xdotool(pointer_to(dialog, 5, 5));
+        xdotool({"type", "atlas"});
+        xdotool({"key", "Return"});
+    });
+    ASSERT_EQ(tvk_job_create_job_quick(top(), "book", 0), 0);
+    const ktl::job_place job = place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+    EXPECT_EQ(text_in(definition_of(job), "job", "Job.JobName"), "atlas");
+}
+
 TEST_F(QuickCreate, ReturnConfirmsOnlyAValidNameAndNeverFromCancel) {
     when_shown("TvkJobName", [](GtkWidget *dialog) {
         GtkWidget *name = entries(dialog)[0];
@@ -71,6 +82,15 @@ TEST_F(QuickCreate, WithoutDialogTheJobStillHasADestination) {
     EXPECT_NE(debug.job_id, silent.job_id);
     EXPECT_EQ(text_in(definition_of(debug), "job-index", "finalize_path"), out + "/default");
     EXPECT_EQ(text_in(definition_of(debug), "job", "Job.JobName"), "default");
+}
+
+TEST_F(QuickCreate, MakesNoFinalizePathInThePlaceOfAShareThatIsOff) {
+    for (bool is_there : {false, true}) {
+        if (is_there)
+            std::filesystem::create_directory(out);
+        make_job();
+        EXPECT_EQ(std::filesystem::exists(out + "/book"), is_there);
+    }
 }
 
 TEST_F(QuickCreate, LeavesTheFolderOfAJobWindowAlone) {

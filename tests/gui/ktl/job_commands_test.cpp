@@ -2,6 +2,7 @@
 #include "cfg/ktl_cfg_tools.h"
 #include "finalize/status.h"
 #include "finalize/ticket.h"
+#include "gui/img-mng/img_mng.h"
 #include "gui/signals/register.h"
 #include "job/job_files.h"
 #include "test-gui/list_rows.h"
@@ -89,6 +90,41 @@ TEST_F(JobCommands, AFinalizedJobThatCanTakePagesAgainCountsAsModified) {
     ktl_script_signal_send("signal-ktl-job-select");
     EXPECT_EQ(m.job_file, first);
     EXPECT_EQ(finalize_get_status(id), FINALIZE_MODIFIED);
+}
+
+TEST_F(JobCommands, InTheViewerOnlyAChangeMakesAFinalizedJobModified) {
+    station->scan(1);
+    station->scan(2);
+    ASSERT_EQ(tvk_ktl_open_job(station->ktl.get(), first, KTL_MODE_VIEWER), 0);
+    const std::string id = ktl_job_split_job_id(first).value();
+    std::ofstream(finalize_marker_path(id, finalize_marker::ready));
+    auto send = [](const char *signal, cstr msg = nullptr) {
+        return [signal, msg] { ktl_script_signal_send(signal, msg); };
+    };
+    const std::pair<int, std::function<void()>> steps[] = {
+        {FINALIZE_READY, [&] { station->pages(); }}, // looks at each
+        {FINALIZE_READY, send("signal-img-mng-mark-all-images")},
+        {FINALIZE_MODIFIED, send("signal-img-mng-duplicate-image")},
+        {FINALIZE_MODIFIED, send("signal-img-mng-cmd", "rotate=90")},
+        {FINALIZE_MODIFIED, send("signal-ktl-virtual-rescan-undo")},
+        {FINALIZE_MODIFIED,
+         [&] {
+             answer_when_shown("TvkYesNo", "Yes");
+             ktl_script_signal_send("signal-img-mng-delete-image");
+         }},
+        {FINALIZE_MODIFIED, send("signal-img-mng-insert-deleted")},
+        {FINALIZE_MODIFIED, [&] {
+             type_into(m.img_mng, "user_name", "title page"); // stored when the job closes
+             tvk_ktl_close_job(station->ktl.get());
+         }}};
+    for (int number = 0; const auto &[status, step] : steps) {
+        step();
+        tvk_img_mng_finish_work(m.img_mng);
+        EXPECT_EQ(finalize_get_status(id), status) << "step " << number;
+        number++;
+        if (status == FINALIZE_MODIFIED)
+            finalize_marker_move(id, finalize_marker::modified, finalize_marker::ready);
+    }
 }
 
 TEST_F(JobCommands, TheOpenJobBecomesATemplateWithItsSettings) {

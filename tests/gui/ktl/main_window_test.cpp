@@ -54,6 +54,24 @@ protected:
     }
     void reopen() { ASSERT_EQ(send("signal-ktl-job-load", job), 0); }
 
+    // Scans 1, 2 and 3, and puts the pointer where keys reach the window.
+    void begin_with_three_pages() {
+        for (int sheet : {1, 2, 3})
+            w.scan(sheet);
+        settle();
+        xdotool(pointer_to(m.status, 5, 5));
+    }
+    // As long as it is on, a scan goes no further than its next step.
+    void hold_scanner(bool on) { send("signal-ktl-scan-pause", on ? "1" : "0"); }
+    // No scan runs, and no hotkey program that could start one.
+    bool is_quiet() {
+        settle(); // keys may be on their way
+        return wait_until([] { return global_flags.flags == 0; });
+    }
+    bool is_told(const char *text) {
+        return wait_until([=, this] { return visible_texts(m.status).find(text) != std::string::npos; });
+    }
+
     std::optional<workstation> station{env.home.path()};
     workstation &w = *station;
     TvkKtl *ktl = w.ktl.get();
@@ -104,6 +122,98 @@ TEST_F(MainWindow, TheKeysOfTheManualEndABatchAndZoom) {
         xdotool({"key", key});
         ASSERT_TRUE(wait_until([&] { return !shows_original_size(); })) << key;
     }
+}
+
+TEST_F(MainWindow, AKeyForThisPageIsRefusedDuringAScan) {
+    begin_with_three_pages();
+    std::string pages = "1 2 3";
+    for (int sheet = 4; const char *key : {"F6", "F7", "F8"}) {
+        w.lay_on(sheet);
+        hold_scanner(true);
+        xdotool({"key", "F5", "alt+Left", key});
+        EXPECT_TRUE(is_told("A scan is still running")) << key;
+        hold_scanner(false);
+        ASSERT_TRUE(is_quiet()) << key;
+        EXPECT_EQ(w.pages(), pages += " " + std::to_string(sheet++)) << key;
+    }
+}
+
+TEST_F(MainWindow, AKeyActsOnThePageThatWasCurrentWhenItWasPressed) {
+    begin_with_three_pages();
+    xdotool({"key", "alt+Home"});
+    settle();
+    w.lay_on(4);
+    // After a moment without the main loop both keys come before all else that waits for it.
+    xdotool({"key", "F8", "alt+Right"});
+    gdk_display_sync(gdk_display_get_default());
+    while (GdkEvent *event = gdk_event_get()) {
+        gtk_main_do_event(event);
+        gdk_event_free(event);
+    }
+    ASSERT_TRUE(is_quiet());
+    EXPECT_EQ(w.pages(), "4 2 3");
+}
+
+TEST_F(MainWindow, AKeyPressedDuringAScanIsStillRefusedWhenItComesLate) {
+    ktl_script_signal_add(w.window, "signal-img-mng-commit", [] {
+        ktl::post_to_main_thread([] {
+            g_usleep(300'000); // the scan ends
+            xdotool({"key", "shift", "shift", "F8"});
+        });
+    });
+    settle();
+    xdotool(pointer_to(m.status, 5, 5));
+    w.scan(1);
+    w.lay_on(2);
+    ASSERT_TRUE(is_quiet());
+    EXPECT_EQ(w.pages(), "1");
+}
+
+TEST_F(MainWindow, AScanTypedAheadReplacesNoPage) {
+    begin_with_three_pages();
+    send("signal-img-mng-toggle-replace-mode", "on");
+    w.lay_on(4);
+    hold_scanner(true);
+    xdotool({"key", "F5", "F5"});
+    settle();
+    hold_scanner(false);
+    EXPECT_TRUE(is_told("Not scanned"));
+    ASSERT_TRUE(is_quiet());
+    send("signal-img-mng-toggle-replace-mode", "off");
+    xdotool({"key", "F5", "F5"});
+    ASSERT_TRUE(is_quiet());
+    EXPECT_EQ(w.pages(), "1 2 4 4 4");
+}
+
+TEST_F(MainWindow, AltQAlsoDropsAScanTypedAheadAndWorksInFullScreen) {
+    begin_with_three_pages();
+    for (const bool full_screen : {false, true}) {
+        w.start_batch(1);
+        if (full_screen) {
+            send("signal-img-mng-fullscreen");
+            settle();
+        }
+        hold_scanner(true);
+        if (!full_screen) {
+            xdotool({"key", "F5"});
+            EXPECT_TRUE(wait_until(signal_hotkey_running));
+        }
+        xdotool({"key", "alt+q"});
+        EXPECT_TRUE(wait_until([] { return !signal_hotkey_running(); }));
+        hold_scanner(false);
+        EXPECT_TRUE(w.wait_for_scan_end());
+    }
+    xdotool({"key", "Escape"});
+}
+
+TEST_F(MainWindow, ReplaceModeAppendsToAJobThatHasBecomeEmpty) {
+    w.scan(1);
+    send("signal-img-mng-toggle-replace-mode", "on");
+    ASSERT_TRUE(tvk_img_mng_del(m.img_mng, 0));
+    w.scan(2);
+    EXPECT_EQ(w.pages(), "2");
+    w.scan(3);
+    EXPECT_EQ(w.pages(), "3");
 }
 
 TEST_F(MainWindow, AppendingAPlaceholderInReplaceModeCostsNoPage) {
@@ -451,31 +561,6 @@ TEST_F(MainWindow, AOneShotDelayCountsOnce) {
     EXPECT_EQ(m.scanner->engine()->image_wait, 3);
     w.scan(2);
     EXPECT_EQ(m.scanner->engine()->image_wait, 0);
-}
-
-TEST_F(MainWindow, CommandWordsEchoAndGoOnAfterAMistake) {
-    w.scan(1);
-    w.scan(2);
-    std::string echo;
-    m.hotkey->print_func = [&](cstr text) { echo += text.view(); };
-    auto run = [&](const std::string &word, const std::string &rest) {
-        m.hotkey->lex = ktl::hotkey_lex(rest);
-        return std::ranges::find(m.hotkey->list_id, word, &hotkey_id_t::id)->func(*m.hotkey);
-    };
-    run("set", "nonsense batch_pause 7;");
-    EXPECT_EQ(echo, "nonsense \nERROR: expected set {pause_batch value}\nbatch_pause 7;\n");
-    EXPECT_EQ(m.pause_batch, 7);
-    when_shown("TvkTop.GetImagePos", [](GtkWidget *dialog) {
-        type_into(dialog, "image-position", "1");
-        keep_screenshot(dialog, "go-to");
-        click(dialog, "Ok");
-    });
-    run("move", "goto;");
-    EXPECT_EQ(tvk_img_mng_get_current_place(m.img_mng), 1);
-    hotkey_set_stop(*m.hotkey, 0);
-    send("signal-ktl-single-scan");
-    EXPECT_EQ(run("wait", "scan_ready;"), 0);
-    EXPECT_EQ(w.page_count(), 3);
 }
 
 TEST_F(MainWindow, SavesThePageAsAFile) {

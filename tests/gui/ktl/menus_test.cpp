@@ -4,8 +4,10 @@
 
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "gui/img-mng/img_mng.h"
 #include "gui/queue/finalize_window.h"
 #include "gui/signals/register.h"
+#include "gui/toolkit/widget.h"
 #include "test-gui/gui_test.h"
 
 #include <filesystem>
@@ -99,6 +101,89 @@ TEST_F(AllWindows, OnlyTheKnownRowsOfTheTableLackAHandler) {
     // These belong to the job window and the script editor.
     expected.insert({"signal-job-exit", "signal-ktl-setup-scanner"});
     EXPECT_EQ(without_handler(rows), expected);
+}
+
+// Nobody notices a send to a misspelt name: it succeeds.
+TEST_F(AllWindows, EverySignalOfTheSourcesIsHandledOrDeclared) {
+    namespace fs = std::filesystem;
+    names known = handled, used;
+    for (const script_signal_properties_t &row : script_signal_get_properties_table())
+        known.insert(row.signal);
+    for (const char *folder : {"/src", "/share"})
+        for (const auto &entry : fs::recursive_directory_iterator(KTL_SOURCE_DIR + std::string(folder))) {
+            if (!entry.is_regular_file())
+                continue;
+            const std::string text = read_file(entry.path());
+            used.merge(matches(text, "\"(signal-[a-z0-9-]+)\""));
+            known.merge(matches(text, "signal_\\w+ += +\"(signal-[a-z0-9-]+)\""));
+        }
+    std::erase_if(used, [&known](const std::string &signal) { return known.contains(signal); });
+    EXPECT_THAT(used, IsEmpty());
+}
+
+class MainMenu : public gui_test {
+protected:
+    void SetUp() override {
+        w.scan(1);
+        settle();
+        xdotool(pointer_to(w.ktl->m.status, 5, 5)); // where keys reach the window
+    }
+    void TearDown() override {
+        station.reset();
+        ktl_env_deinit();
+        gui_test::TearDown();
+    }
+
+    // Where the corner of the current page is that was scanned as its top left one.
+    std::string top_left_is_now() {
+        const auto file = tvk_img_mng_get_current_image_file_name(w.ktl->m.img_mng);
+        const auto page = ktl::ref<GdkPixbuf>::adopt(gdk_pixbuf_new_from_file(file->c_str(), nullptr));
+        const int right = gdk_pixbuf_get_width(page.get()) - 4,
+                  bottom = gdk_pixbuf_get_height(page.get()) - 4;
+        auto brightness = [&page](std::pair<const char *, std::pair<int, int>> corner) {
+            const auto [x, y] = corner.second;
+            return gdk_pixbuf_get_pixels(page.get())[y * gdk_pixbuf_get_rowstride(page.get())
+                                                     + x * gdk_pixbuf_get_n_channels(page.get())];
+        };
+        const std::pair<const char *, std::pair<int, int>> corners[] = {{"top left", {3, 3}},
+                                                                        {"top right", {right, 3}},
+                                                                        {"bottom right", {right, bottom}},
+                                                                        {"bottom left", {3, bottom}}};
+        return std::ranges::min(corners, {}, brightness).first;
+    }
+
+    std::optional<workstation> station{env.home.path()};
+    workstation &w = *station;
+};
+
+TEST_F(MainMenu, TurnsThePage) {
+    const struct {
+        std::vector<std::string> keys;
+        const char *corner;
+    } turns[] = {{{"alt+i", "e"}, "bottom left"},    {{"alt+i", "h"}, "top right"},
+                 {{"alt+i", "1"}, "bottom right"},   {{"shift+alt+Left"}, "bottom left"},
+                 {{"shift+alt+Right"}, "top right"}, {{"shift+alt+Down"}, "bottom right"}};
+    for (const auto &[keys, corner] : turns) {
+        ASSERT_EQ(top_left_is_now(), "top left");
+        std::vector<std::string> words = {"key"};
+        words.insert(words.end(), keys.begin(), keys.end());
+        xdotool(words);
+        EXPECT_TRUE(wait_until([&] { return top_left_is_now() == corner; })) << keys.back();
+        ktl_script_signal_send("signal-ktl-virtual-rescan-undo");
+    }
+}
+
+TEST_F(MainMenu, ThePropertiesTellWhetherNamesShowTheirExtension) {
+    auto name = [this] { return tvk_img_mng_get_current_display_name(w.ktl->m.img_mng).value(); };
+    const std::string before = name();
+    EXPECT_TRUE(before.ends_with(".jpg")) << before;
+    when_shown("TvkKtlProp", [](GtkWidget *dialog) {
+        GtkWidget *row = gtk_widget_get_parent(find(dialog, "Display image extensions"));
+        gtk_button_clicked(GTK_BUTTON(find(row, "GtkCheckButton")));
+        click(dialog, "Ok");
+    });
+    click(w.window, "Properties...");
+    EXPECT_EQ(name() + ".jpg", before);
 }
 
 } // namespace

@@ -44,6 +44,8 @@ TEST_F(MainProgram, WordsCountInTheirOrder) {
     EXPECT_EQ(global_prop.icon_w, 36);
     read({"-icon-size", "36x36", "-dialog-scale", "1.5"});
     EXPECT_EQ(global_prop.icon_w, 54);
+    read({"-icon-size", "0x0"}); // which no picture can have
+    EXPECT_EQ(global_prop.icon_w, 54);
     EXPECT_EQ(read({"unknown", "-client", "host", "-job", "a"})->job, "a");
     EXPECT_FALSE(read({"-client", "-job", "a", "-job"})->job);
     EXPECT_FALSE(read({"-out-file", env.home / "list", "-print-signal-list", "-no-ask"}));

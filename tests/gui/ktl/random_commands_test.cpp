@@ -1,15 +1,20 @@
 // Commands at random, also those that no button offers in a state: keys, peers and programs send them anyway.
+// And real keys at random, many of them during a scan.
 //
 // KTL_RANDOM_COMMANDS sets their number for a long run.
 #include "test-ktl/workstation.h"
 
+#include "common/global_prop.h"
+#include "gui/img-mng/img_mng.h"
 #include "gui/signals/register.h"
 #include "gui/signals/signal_properties.h"
 #include "gui/toolkit/main_thread.h"
 #include "test-gui/gui_test.h"
+#include "test-gui/screen.h"
 
 #include <random>
 #include <regex>
+#include <set>
 
 using namespace ktl::test;
 
@@ -28,7 +33,12 @@ std::vector<const char *> harmless_signals() {
     return signals;
 }
 
-class RandomCommands : public gui_test, public testing::WithParamInterface<state> {
+int wanted_count(int usual) {
+    const char *wanted = std::getenv("KTL_RANDOM_COMMANDS");
+    return wanted ? std::atoi(wanted) : usual;
+}
+
+class WithWorkstation : public gui_test {
 protected:
     void TearDown() override {
         station.reset();
@@ -36,6 +46,24 @@ protected:
         gui_test::TearDown();
     }
 
+    // Whenever one is open, `answer` gets it.
+    void answer_dialogs(std::function<void(GtkWidget *dialog)> answer) {
+        answers_dialogs.start(30, [answer] {
+            ktl::post_to_main_thread([answer] { // which may ask again, in a loop of its own
+                if (GtkWidget *modal = gtk_grab_get_current(); modal && GTK_IS_WINDOW(modal))
+                    answer(modal);
+            });
+            return true;
+        });
+    }
+
+    std::optional<workstation> station{env.home.path()};
+    TvkKtl *ktl = station->ktl.get();
+    ktl::timer answers_dialogs;
+};
+
+class RandomCommands : public WithWorkstation, public testing::WithParamInterface<state> {
+protected:
     void enter(state wanted) {
         for (const char *signal : {"signal-pad-exit", "signal-tool-exit"})
             ktl_script_signal_send(signal);
@@ -55,8 +83,6 @@ protected:
         }
     }
 
-    std::optional<workstation> station{env.home.path()};
-    TvkKtl *ktl = station->ktl.get();
     std::string job = ktl->m.job_file.value();
 };
 
@@ -64,21 +90,11 @@ TEST_P(RandomCommands, LeaveAWindowThatScans) {
     ignore_leaks();
     station->scan(1);
     station->scan(2);
-    ktl::timer closes_dialogs;
-    auto close_one = [] {
-        if (GtkWidget *modal = gtk_grab_get_current(); modal && GTK_IS_WINDOW(modal))
-            close_window(modal);
-    };
-    closes_dialogs.start(30, [&] {
-        ktl::post_to_main_thread(close_one); // which may ask again, in a loop of its own
-        return true;
-    });
-
-    const char *wanted = std::getenv("KTL_RANDOM_COMMANDS");
+    answer_dialogs(close_window);
     const std::vector<const char *> signals = harmless_signals();
     const char *const messages[] = {nullptr, nullptr, "on", "off", "pos=2"};
     std::minstd_rand chance(unsigned(GetParam()) + 1);
-    for (int left = wanted ? std::atoi(wanted) : 15; left > 0; left--) {
+    for (int left = wanted_count(15); left > 0; left--) {
         enter(GetParam());
         const char *signal = signals[chance() % signals.size()];
         ktl_script_signal_send(signal, messages[chance() % std::size(messages)]);
@@ -89,6 +105,77 @@ TEST_P(RandomCommands, LeaveAWindowThatScans) {
     station->new_job();
     station->scan(7);
     EXPECT_EQ(station->pages(), "7");
+}
+
+using scans = std::set<std::string>;
+
+class RandomKeys : public WithWorkstation {
+protected:
+    std::string current() { return tvk_img_mng_get_current_image_file_name(pages).value_or(""); }
+    scans all() {
+        const int place = tvk_img_mng_get_current_place(pages);
+        scans found;
+        for (int pos = 0; pos < station->page_count(); pos++) {
+            tvk_img_mng_move_goto(pages, pos);
+            found.insert(current());
+        }
+        tvk_img_mng_move_goto(pages, place - 1);
+        return found;
+    }
+
+    GtkWidget *pages = ktl->m.img_mng;
+};
+
+TEST_F(RandomKeys, CostNoScanButTheOneThatWasMeant) {
+    enum effect { adds, replaces, other };
+    constexpr std::pair<const char *, effect> keys[] = {
+        // One of the first four in every second case.
+        {"F5", adds},          {"F6", adds},          {"F7", other},       {"F8", replaces},
+        {"alt+1", adds},       {"alt+b", adds},       {"ctrl+i", other},   {"ctrl+r", replaces},
+        {"ctrl+p", adds},      {"ctrl+alt+p", other}, {"alt+a", other},    {"ctrl+alt+r", replaces},
+        {"alt+Left", other},   {"alt+Right", other},  {"alt+Home", other}, {"alt+End", other},
+        {"alt+Delete", other}, {"alt+Insert", other}, {"alt+q", other},    {"Escape", other}};
+    for (int sheet : {1, 2, 3, 4})
+        station->scan(sheet);
+    settle();
+    xdotool(pointer_to(ktl->m.status, 5, 5));
+
+    std::minstd_rand chance(1);
+    scans stored = all(), meant;
+    ktl_script_signal_add(station->window, "signal-img-mng-commit", [&] { stored.insert(current()); });
+    answer_dialogs([&](GtkWidget *dialog) {
+        const bool deletes = chance() % 2 && find(dialog, "Yes");
+        if (deletes)
+            meant.insert(current());
+        deletes ? click(dialog, "Yes") : close_window(dialog);
+    });
+    for (int left = wanted_count(12); left > 0; left--) {
+        const bool replace_mode = chance() % 4 == 0;
+        ktl_script_signal_send("signal-img-mng-set-replace-mode", replace_mode ? "on" : "off");
+        // The scanner takes its time: until all keys are pressed, when it is held.
+        ktl_script_signal_send("signal-ktl-scan-pause", chance() % 2 ? "1" : "0");
+        std::string pressed = replace_mode ? "in replace mode" : "";
+        for (int count = 0; count < 4; count++) {
+            const std::size_t choice = chance() % 2 ? 4 : std::size(keys);
+            const auto [key, effect] = keys[chance() % choice];
+            if (effect == replaces || (effect == adds && replace_mode))
+                meant.insert(current());
+            xdotool({"key", key});
+            settle();
+            pressed.append(" ").append(key);
+            const std::chrono::milliseconds until_next(chance() % 3 * 100);
+            ktl::iterate_until([] { return false; }, until_next);
+        }
+        ktl_script_signal_send("signal-ktl-scan-pause", "0");
+        settle();
+        ktl_script_signal_send("signal-batch-stop");
+        ASSERT_TRUE(wait_until([] { return global_flags.flags == 0; })) << pressed;
+        const scans now = all();
+        for (const std::string &scan : stored)
+            EXPECT_TRUE(now.contains(scan) || meant.contains(scan)) << pressed;
+        stored = now;
+        meant.clear();
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(InEveryState, RandomCommands,

@@ -10,6 +10,7 @@
 #include "test-gui/list_rows.h"
 
 #include <filesystem>
+#include <gdk/gdkkeysyms.h>
 #include <gmock/gmock.h>
 
 using namespace ktl::test;
@@ -93,6 +94,58 @@ TEST_F(Operator, ASupervisorMayLendHisRightForOneFinalize) {
         EXPECT_EQ(m.job_aktive, !comes);
         EXPECT_FALSE(modes_is_supervisor());
     }
+}
+
+TEST_F(Operator, ButtonAndKeyOfFinalizeOfferTheLogin) {
+    station->scan(1);
+    ktl_env_cfg_set_int(nullptr, "KtlProperties.ModesCheckLogin", 1);
+    log_in_without({"EnableFinalize"});
+    const std::function<void()> ways[] = {[&] { real_click(find(m.ctrl, "Finalize job")); },
+                                          [&] {
+                                              xdotool(pointer_to(m.status, 5, 5));
+                                              xdotool({"key", "ctrl+j"}); // that of the menu's entry
+                                          }};
+    for (const auto &press : ways) {
+        bool asked = false;
+        when_shown("TvkLogin", [&](GtkWidget *login) {
+            asked = true;
+            answer_when_shown("TvkMsg", "Ok");
+            click(login, "Cancel");
+        });
+        press();
+        ASSERT_TRUE(wait_until([&] { return asked && m.job_aktive; }));
+        EXPECT_FALSE(is_queued());
+    }
+}
+
+TEST_F(Operator, ARightNamedAfterACommandHoldsInEveryWindow) {
+    station->scan(1);
+    ktl_script_signal_send("signal-ktl-scantool");
+    GtkWidget *tool = m.scan_cb.scantoolWin.get();
+    const std::pair<GtkWidget *, const char *> buttons[] = {
+        {find(m.ctrl, "Delete image"), "signal-img-mng-delete-image"},
+        {find(m.ctrl, "Replace mode"), "signal-img-mng-toggle-replace-mode"},
+        {find(tool, "Single scan"), "signal-tool-single-scan"},
+        {find(tool, "Scan rectangles"), "signal-tool-rectangle"}};
+    for (const auto &[button, signal] : buttons) {
+        EXPECT_TRUE(gtk_widget_is_sensitive(button)) << signal;
+        log_in_without({signal});
+        EXPECT_FALSE(gtk_widget_is_sensitive(button)) << signal;
+        log_in_without({});
+    }
+}
+
+TEST_F(Operator, AKeyDeletesNoPageWithoutTheRight) {
+    station->scan(1);
+    log_in_without({"signal-img-mng-delete-image"});
+    hotkey_set_key(*m.scanner->hotkey, GDK_KEY_F11, 0, "ctrl img delete;", "Delete", nullptr);
+    settle();
+    xdotool(pointer_to(m.status, 5, 5));
+    xdotool({"key", "F11"});
+    EXPECT_TRUE(wait_until([&] {
+        return visible_texts(m.status).find("You have no right to this command") != std::string::npos;
+    }));
+    EXPECT_EQ(station->page_count(), 1);
 }
 
 TEST_F(Operator, WhoMayNotEditTheJobGetsItBackFromAFinalizeThatNeedsThat) {

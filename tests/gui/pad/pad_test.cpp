@@ -345,6 +345,21 @@ TEST_F(Pad, TheExternalViewerGetsACopyOfEachPage) {
     EXPECT_THAT(files_in(pictures), ElementsAre("external-viewer-01.jpg", "external-viewer-02.jpg"));
 }
 
+TEST_F(Pad, TheShippedKeyScansTheWholePageInTheJobsPaperSize) {
+    ASSERT_TRUE(ktl::pad::open_session("default"));
+    ASSERT_TRUE(ktl::pad::write_last_settings("default", "docsize:a5p+docmode:0"));
+    // As the scan tool, and somebody who scanned a book, have left it.
+    scanner.get("/cgi/set?1+image_x:100+image_w:300+docmode:1");
+    open();
+    settle();
+    xdotool(pointer_to(pad->m.status, 5, 5));
+    xdotool({"key", "F5"});
+    ASSERT_TRUE(wait_until([this] { return pad->m.pad_list.size() == 1 && !global_flags.flags; }));
+    const std::string held = scanner.get("/cgi/get?1+image_x+image_w+docsize").body;
+    for (const char *value : {"image_x: 0 ", "image_w: 0 ", "docsize: a5p "})
+        EXPECT_THAT(held, HasSubstr(value));
+}
+
 TEST_F(Pad, TheSessionsKeysReachThePadsOwnCommands) {
     const auto keys = hotkey_new();
     keys->app = HOTKEY_APP_PAD;

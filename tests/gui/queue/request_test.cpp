@@ -24,6 +24,18 @@ struct Request : queue_test {
         fs::create_directories(folder);
         write_file(folder + '/' + name, "");
     }
+    // The next question has to offer exactly these answers, and gets the last one.
+    static void expect_answers(const std::string &text, const std::vector<std::string> &offered) {
+        when_shown("TvkAsk", [=](GtkWidget *box) {
+            std::vector<std::string> answers;
+            for (const char *answer : {"Delete", "Overwrite", "Merge", "Create it", "Edit", "Cancel"})
+                if (find(box, answer))
+                    answers.push_back(answer);
+            EXPECT_EQ(answers, offered);
+            EXPECT_THAT(visible_texts(box), testing::HasSubstr(text));
+            click(box, offered.back().c_str());
+        });
+    }
 };
 
 TEST_F(Request, ANewDestinationNeedsNoQuestionAndASecondRequestChangesNothing) {
@@ -33,8 +45,74 @@ TEST_F(Request, ANewDestinationNeedsNoQuestionAndASecondRequestChangesNothing) {
     answer("TvkMsg", "INFO: finalize job exist", "Ok");
     EXPECT_EQ(tvk_finalize_marked_images(top(), job.place.job_file, 0, false), 0);
     finalize_ticket_t ticket = take_ticket().value();
-    EXPECT_EQ(std::tuple(ticket.capture_path, ticket.flags, ticket.selection),
-              std::tuple(job.place.capture_path, 5, 0));
+    EXPECT_EQ(std::tuple(ticket.capture_path, ticket.flags, ticket.selection, ticket.merge),
+              std::tuple(job.place.capture_path, 5, 0, 1));
+}
+
+TEST_F(Request, AnotherJobInTheQueueKeepsItsDestination) {
+    scanned_job other(root.path(), 1);
+    const std::tuple<finalize_marker, const char *, bool> cases[] = {
+        {finalize_marker::ticket, "", true}, {finalize_marker::job, "", true},
+        {finalize_marker::paused, "", true}, {finalize_marker::paused, "/volume 3", true},
+        {finalize_marker::job, " 2", false}, // beside it
+        {finalize_marker::ready, "", false}};
+    for (auto [marker, below, asks] : cases) {
+        other.definition.image_path = other.destination + below;
+        other.save();
+        other.submit();
+        ASSERT_TRUE(finalize_marker_move(other.id, finalize_marker::ticket, marker));
+        if (asks)
+            expect_answers("write there too: book", {"Merge", "Edit", "Cancel"});
+        EXPECT_EQ(finalize(), asks ? 6 : 0) << int(marker) << below;
+        take_ticket();
+        finalize_marker_remove(other.id, {marker});
+    }
+}
+
+TEST_F(Request, TheFolderOfAllBooksIsNeverEmptied) {
+    fill(job.out + "/another book");
+    fs::create_directory_symlink(job.out, root / "link");
+    for (const std::string &path : {job.out, root.path(), job.out + "/book/..", root / "link"}) {
+        job.definition.image_path = path;
+        job.save();
+        expect_answers(path, {"Overwrite", "Merge", "Edit", "Cancel"});
+        EXPECT_EQ(finalize(), 6);
+    }
+}
+
+TEST_F(Request, TellsWhatDeleteWouldRemove) {
+    fill(job.destination);
+    fill(job.destination + "/volume 3/plates");
+    fill(job.destination + "/volume 4");
+    answer("TvkAsk", "Delete removes all files in it: 3\nAlso those in its folders: volume 3, volume 4",
+           "Cancel");
+    EXPECT_EQ(finalize(), 6);
+
+    job.change_entry(2, [](img_list_entry_t &page) { page.uflags = IMG_UFLAG_MARKED; });
+    for (auto request : {tvk_finalize_marked_images, tvk_finalize_marked_images_normal}) {
+        answer("TvkAsk", "Only 1 of 3 pages are written, also into files that held the whole book.",
+               "Cancel");
+        EXPECT_EQ(request(top(), job.place.job_file, 0, false), 6);
+    }
+}
+
+TEST_F(Request, AMissingFinalizePathIsMadeOnlyWithAYesOrForAJobThatStays) {
+    fs::remove(job.out);
+    expect_answers("The finalize path " + job.out + " is missing.", {"Create it", "Edit", "Cancel"});
+    EXPECT_EQ(finalize(), 6);
+    global_prop.no_ask = 1;
+    EXPECT_EQ(tvk_finalize_delete_job(top(), job.place.job_file, 0), 0);
+    take_ticket();
+    EXPECT_FALSE(fs::exists(job.out));
+    EXPECT_EQ(finalize(), 0);
+    take_ticket();
+    EXPECT_TRUE(fs::exists(job.out));
+
+    global_prop.no_ask = 0;
+    fs::remove(job.out);
+    answer("TvkAsk", "Is its disk or network share connected?", "Create it");
+    EXPECT_EQ(finalize(), 0);
+    EXPECT_TRUE(fs::exists(job.destination));
 }
 
 TEST_F(Request, TheOperatorDecidesAboutADestinationWithFiles) {
@@ -74,9 +152,41 @@ TEST_F(Request, AsksAboutTheTraceLogAndTheTexts) {
     take_ticket();
 
     fill(root / "texts");
-    answer("TvkAsk", root / "texts", "Delete");
+    expect_answers(root / "texts", {"Overwrite", "Merge", "Edit", "Cancel"});
+    EXPECT_EQ(finalize(), 6);
+    const std::tuple<const char *, const char *, int, int> cases[] = {
+        {nullptr, "Overwrite", FINALIZE_MERGE_IMAGES, 0},
+        {nullptr, "Merge", FINALIZE_MERGE_ALL, 0},
+        {"Overwrite", "Overwrite", 0, 0},
+        {"Overwrite", "Merge", FINALIZE_MERGE_TEXTS, 0},
+        {"Delete", "Merge", FINALIZE_MERGE_TEXTS, 1}};
+    for (auto [images, texts, merge, del_dst_dir] : cases) {
+        auto about_texts = [&] { answer("TvkAsk", root / "texts", texts); };
+        if (images) {
+            fill(job.destination);
+            when_shown("TvkAsk", [&](GtkWidget *box) { about_texts(), click(box, images); });
+        } else {
+            about_texts();
+        }
+        EXPECT_EQ(finalize(), 0);
+        finalize_ticket_t ticket = take_ticket().value();
+        EXPECT_EQ(std::pair(ticket.merge, ticket.del_dst_dir), std::pair(merge, del_dst_dir)) << texts;
+    }
+}
+
+TEST_F(Request, AJobWithoutAnyOutputIsRefused) {
+    job.use_formats({});
+    answer("TvkMsg", "No output format is switched on. No file would be written.", "Ok");
+    EXPECT_EQ(finalize(), 9);
+    job.definition.text_files = {.on = true};
+    job.save();
     EXPECT_EQ(finalize(), 0);
-    EXPECT_EQ(take_ticket().value().del_dst_dir, 0) << "the question was not about the images";
+    take_ticket();
+    job.definition.text_files = {};
+    job.save();
+    write_file(job.dir + "/ktl-finalize",
+               "version=0\ngroup Finalize {\n string FinalizeBatch \"/bin/true\"\n}\n");
+    EXPECT_EQ(finalize(), 0);
 }
 
 TEST_F(Request, AJobThatSignsShowsItsSettingsAndKeepsThePasswordPrivate) {
@@ -102,7 +212,7 @@ TEST_F(Request, AJobThatSignsShowsItsSettingsAndKeepsThePasswordPrivate) {
 
 TEST_F(Request, TellsWhatIsWrongWithAJob) {
     const std::tuple<std::function<void()>, const char *, int> cases[] = {
-        {[&] { write_file(job.out, "no folder"); }, "Error create image path /dev/shm/", 6},
+        {[&] { write_file(job.destination, "no folder"); }, "Error create image path /dev/shm/", 6},
         {[&] { job.definition.image_path = "/", job.save(); }, "ERROR: Invalid path /", 9},
         {[&] { write_file(job.dir + "/num-script", "function {"); }, "Error init name script", 6},
         {[&] { write_file(job.place.job_file, ""); }, "Error get JOB_PATH", 6},
@@ -113,6 +223,20 @@ TEST_F(Request, TellsWhatIsWrongWithAJob) {
         EXPECT_EQ(finalize(), result) << text;
         EXPECT_EQ(finalize_active(job.id), 0);
     }
+}
+
+TEST_F(Request, AHastyReturnDeletesOnlyAFinalizedJob) {
+    auto press_return = [](GtkWidget *box) {
+        EXPECT_THAT(visible_texts(box), testing::HasSubstr("Delete job? Y/N\nbook, pages: 3"));
+        keep_screenshot(box, "delete-job");
+        gtk_window_activate_focus(GTK_WINDOW(box));
+    };
+    when_shown("TvkYesNo", press_return);
+    EXPECT_EQ(tvk_delete_job(top(), job.place.job_file), 1);
+    job.submit();
+    ASSERT_TRUE(finalize_marker_move(job.id, finalize_marker::ticket, finalize_marker::ready));
+    when_shown("TvkYesNo", press_return);
+    EXPECT_EQ(tvk_delete_job(top(), job.place.job_file), 0);
 }
 
 TEST_F(Request, DeletingNeedsAYes) {

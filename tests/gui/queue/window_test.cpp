@@ -85,7 +85,8 @@ TEST_F(QueueWindow, ShowsProgressAndErrorsAndOffersWhatApplies) {
     ASSERT_EQ(tvk_finalize_job(window, waiting.place.job_file, 0, false), 0);
     ASSERT_TRUE(until(2, "2/3", COL_IMAGE_TOTAL));
     EXPECT_EQ(cell(2, COL_ACTION_STR), "Execute job");
-    EXPECT_THAT(visible_texts(window), HasSubstr(damaged.id + ": ERROR: Execute external programm"));
+    EXPECT_THAT(visible_texts(window),
+                HasSubstr(damaged.id + ": ERROR: The image of a page is missing or damaged"));
     for (int line = 0; const char *actions : {"RCShO", "RCSh", "PAC", "StARCSh"}) {
         select(line++);
         EXPECT_EQ(offered(), actions) << line;

@@ -22,6 +22,7 @@ TEST_F(Setup, SavesIntoTheMainConfigurationThatTheProgramHolds) {
     run([this](GtkWidget *dialog) {
         type_into(dialog, "DEFAULT_SCANNER", scanner.host());
         type_into(dialog, "DEFAULT_IMAGE_PATH", env.home / "books\\new");
+        type_into(dialog, "DEFAULT_FINALIZED_IMAGES_PATH", env.home / "server/books");
         type_into(dialog, "WORKSTATION_ID", "desk 7");
         EXPECT_THAT(visible_texts(dialog), HasSubstr("Language"));
         keep_screenshot(dialog, "setup");
@@ -29,6 +30,7 @@ TEST_F(Setup, SavesIntoTheMainConfigurationThatTheProgramHolds) {
     });
     EXPECT_EQ(stored_setting("KtlProperties.ScannerId"), "0000000000");
     EXPECT_EQ(stored_setting("KtlProperties.CapturePath"), env.home / "books/new");
+    EXPECT_TRUE(file_exists(env.home / "server/books"));
     EXPECT_EQ(ktl_env_get(nullptr, "LANGUAGE_FILE"), "english");
     EXPECT_EQ(ktl_env_get(nullptr, "WORKSTATION_ID"), "desk 7");
     EXPECT_EQ(defined("0000000000").mac, "0a1b2c3d4e5f");

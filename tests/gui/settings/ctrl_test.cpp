@@ -1,4 +1,4 @@
-#include "bar_fixture.h"
+#include "../parameters/par_fixture.h"
 #include "gui/settings/tvk_ctrl.h"
 #include "gui/settings/tvk_settings.h"
 #include "gui/toolkit/layout.h"
@@ -8,7 +8,7 @@ using namespace ktl::test;
 
 namespace {
 
-class Ctrl : public bar_fixture {
+class Ctrl : public par_fixture {
 protected:
     Ctrl() { show(box, 1280, 300); }
 
@@ -67,68 +67,22 @@ TEST_F(Ctrl, WhatIsSwitchedOffStaysHidden) {
     for (const char *tip :
          {"Single scan", "Delete image", "Help", "Edit hotkey file", "Finalize job", "Scan settings"})
         EXPECT_FALSE(find(ctrl, tip)) << tip;
-    say(tvk_ctrl_hotkey, ctrl, "ktl finalize");
-    say(tvk_ctrl_hotkey, ctrl, "ktl finalize_and_delete");
-    EXPECT_EQ(take_sent(), "");
 
     log_in(officer);
     EXPECT_TRUE(find(ctrl, "Scan settings"));
-    say(tvk_ctrl_hotkey, ctrl, "ktl finalize");
-    EXPECT_EQ(take_sent(), "ktl-finalize ");
-}
-
-TEST_F(Ctrl, CommandWords) {
-    GtkWidget *ctrl = add_all_three(), *tool = add(tvk_tool_ctrl_new(0x1bffff));
-    listen({"ktl-single-scan", "ktl-toggle-rescan", "ktl-edit-hotkey", "img-mng-insert-placeholder",
-            "img-mng-toggle-replace-mode", "img-mng-window-count", "pad-single-scan", "tool-entire-image",
-            "ktl-show-ktl"});
-    const struct {
-        GtkWidget *bar;
-        const char *text, *printed, *sent;
-    } cases[] = {
-        {ctrl, ";", ";\n", ""},
-        {ctrl, "scan SINGLE", "scan SINGLE ", "ktl-single-scan "},
-        {ctrl, "scan app", "scan app ", "ktl-show-ktl "},
-        {ctrl, "scan rescan on", "scan rescan on ", "ktl-toggle-rescan=1 "},
-        {ctrl, "scan rescan;", "scan rescan ERROR: expected \"ctrl scan rescan on|off\"\n", ""},
-        {ctrl, "scan placeholder insert", "scan placeholder insert ", "img-mng-insert-placeholder "},
-        {ctrl, "scan wait on", "scan wait on ", ""},
-        {ctrl, "KVQ hotkey", "KVQ hotkey ", "ktl-edit-hotkey "},
-        {ctrl, "img replace", "img replace ", "img-mng-toggle-replace-mode=1 "},
-        {ctrl, "img replace on", "img replace ", ""},
-        {ctrl, "img append", "img append ", "img-mng-toggle-replace-mode=0 "},
-        {ctrl, "img windows 2 2", "img windows ", "img-mng-window-count "},
-        {ctrl, "view", "view ERROR: expected \"ctrl {ktl|img|scan}\"\n", ""},
-        {tool, "single", "single ", "pad-single-scan "},
-        {tool, "entire_image", "entire_image ", "tool-entire-image=1 "},
-    };
-    for (const auto &each : cases) {
-        EXPECT_EQ(say(each.bar == ctrl ? tvk_ctrl_hotkey : tvk_tool_ctrl_hotkey, each.bar, each.text),
-                  each.printed);
-        EXPECT_EQ(take_sent(), each.sent) << each.text;
-    }
-    EXPECT_TRUE(say(tvk_tool_ctrl_hotkey, tool, "asplit on").starts_with("asplit ERROR"));
 }
 
 TEST_F(Ctrl, DuplexAndScanModeFollowTheSet) {
     GtkWidget *bar = add(tvk_scan_ctrl_new(TVK_SCAN_CTRL_SCAN_MODE));
     EXPECT_FALSE(find(bar, "Duplex scan on/off") || find(bar, "Scanmodes"));
-    tvk_ctrl_bar_set_duplex_cb(bar, [&](bool on, std::uint32_t flags) {
-        sent += {char('0' + on), flags ? 'k' : 'm'};
-    });
     tvk_scan_ctrl_set_skv_par(
         bar, par = described({"duplex: on [enum] off on", "scanmode: direct [enum] direct wait"}));
     EXPECT_TRUE(is_pressed(bar, "Duplex scan on/off"));
     click(bar, "Duplex scan on/off");
     EXPECT_EQ(value("duplex"), "off");
-    say(tvk_scan_ctrl_hotkey, bar, "duplex");
-    EXPECT_EQ(value("duplex"), "on");
-    EXPECT_EQ(take_sent(), "0m1k");
-
-    entry("duplex").fixed = 1;
-    say(tvk_scan_ctrl_hotkey, bar, "duplex off");
+    skv_par_merge_par_str(par.get(), "duplex:on+scanmode:wait");
+    update();
     EXPECT_TRUE(is_pressed(bar, "Duplex scan on/off"));
-    say(tvk_scan_ctrl_hotkey, bar, "wait on");
     EXPECT_EQ(tvk_par_combo_get_active_par(find(bar, "Scanmodes")), "wait");
 }
 

@@ -1,4 +1,4 @@
-#include "bar_fixture.h"
+#include "../parameters/par_fixture.h"
 #include "gui/script/exec.h"
 #include "gui/script/register.h"
 #include "gui/settings/register.h"
@@ -19,7 +19,7 @@ using namespace ktl::test;
 
 namespace {
 
-class Settings : public bar_fixture {
+class Settings : public par_fixture {
 protected:
     void bind(std::shared_ptr<skv_par_t> set) {
         if (!bar)
@@ -63,6 +63,34 @@ TEST_F(Settings, WhatTheOperatorChoosesReachesTheScanner) {
                                    {"docsize", "a3l"},
                                    {"contr", "140"}})
         EXPECT_EQ(value(setting), chosen);
+}
+
+// The arrow at the end of the bar in which this control has no room.
+GtkWidget *arrow_of(GtkWidget *control) {
+    GtkWidget *arrow = nullptr;
+    auto take = [](GtkWidget *child, gpointer found) {
+        if (GTK_IS_TOGGLE_BUTTON(child) && gtk_widget_get_child_visible(child))
+            *static_cast<GtkWidget **>(found) = child;
+    };
+    gtk_container_forall(GTK_CONTAINER(gtk_widget_get_ancestor(control, GTK_TYPE_TOOLBAR)), take, &arrow);
+    return arrow;
+}
+
+TEST_F(Settings, WhatDoesNotFitIsInTheMenuOfTheArrow) {
+    show(ktl::column({bar = tvk_settings_new(0)}), 330, 200);
+    bind(described({"docsize: a4p [enum] a4p a3p", "dpi: 300 [enum] 200 300 600", "docoutput: hold [enum] hold eject",
+                    "bright: 5 [range] 0 9", "sharpen: 0 [range] -7 7", "gamma: 3 [range] 0 9"}));
+    real_click(arrow_of(find(bar, "Document size")));
+    xdotool({"key", "Down", "Right", "Down", "Return"});
+    EXPECT_TRUE(wait_until([&] { return value("docoutput") == "eject"; }));
+
+    when_shown("GtkDialog", [](GtkWidget *dialog) {
+        gtk_entry_set_text(GTK_ENTRY(find(dialog, "slider-value")), "8");
+        click(dialog, "Ok");
+    });
+    real_click(arrow_of(find(bar, "Brightness")));
+    xdotool({"key", "Down", "Return"});
+    EXPECT_TRUE(wait_until([&] { return value("gamma") == "8"; }));
 }
 
 TEST_F(Settings, ShowsOnlyWhatTheScannerOffers) {
@@ -168,29 +196,15 @@ TEST_F(Settings, SignalsSetPushPopAndRecord) {
         ktl_script_signal_send(std::string("signal-script-settings-") + step.signal, step.msg);
         EXPECT_EQ(*tvk_par_combo_get_active_par(find(bar, "DPI")) + ' ' + value("colormode"), step.result);
     }
+    const std::string file = env.home / "a\\new";
+    ASSERT_TRUE(settings_template_write(file, "dpi:200"));
+    ktl_script_signal_send("signal-script-settings-file", file);
+    EXPECT_EQ(value("dpi"), "200");
     ktl_script_signal_set_record(true);
     ktl_script_signal_send("signal-script-settings-record-restore");
     EXPECT_NE(ktl_script_signal_record_text().find("dpi:300+colormode:lineart"), std::string::npos);
     ktl_script_signal_set_record(false);
     ktl_script_signal_record_clear();
-}
-
-TEST_F(Settings, CommandWords) {
-    bind_small();
-    EXPECT_EQ(say(tvk_settings_hotkey, bar, "dpi:200+sharpen:-3;"), "dpi 200 sharpen 3 ;\n");
-    EXPECT_EQ(gtk_adjustment_get_value(slider_in(find(bar, "Sharpen")->parent)), -3);
-    EXPECT_EQ(say(tvk_settings_hotkey, bar, "dpi 600;"), "dpi \nERROR: missing ';'\n");
-    EXPECT_EQ(say(tvk_settings_hotkey, bar, "dpi:;"), "dpi \nERROR: expected id or numeric \n");
-    EXPECT_EQ(say(tvk_settings_new_hotkey, bar, "shove PUSH"),
-              "ERROR: expected \"setting push|pop|pop_all\"\n");
-
-    std::string file = env.home / "a\\new";
-    ASSERT_TRUE(settings_template_write(file, "dpi:600"));
-    say(tvk_settings_file_hotkey, bar, '"' + file + '"');
-    EXPECT_EQ(value("dpi"), "600");
-    EXPECT_EQ(say(tvk_settings_file_hotkey, bar, "absent"), "absent \nERROR: open file absent");
-    say(tvk_settings_new_hotkey, bar, "pop");
-    EXPECT_EQ(value("dpi"), "200");
 }
 
 TEST_F(Settings, EachBarFollowsItsSlot) {

@@ -99,6 +99,7 @@ TEST(HotkeyConverter, Converts) {
         {"repeat", "repeat;until 1000000;"},
         {"repeat; pause; until 3; catch_break;", "repeat;pause;until 3;catch_break;"},
         {"repeat; try; pause; catch; until 3;", "repeat;try;pause;catch;until 3;"},
+        {"REPEAT; Move Back; UNTIL 3;", R"(repeat;signal "signal-img-mng-image-back";until 3;)"},
         {"set batch_pause 2; set batch_delay; set what 1;",
          R"(signal "signal-set-variable"  "batch_delay=2";)"},
         {"setting colormode:truecolor+resolution:300; setting;",
@@ -115,12 +116,33 @@ TEST(HotkeyConverter, Converts) {
         {"ctrl ktl info; ctrl ktl help;", R"(signal "signal-pad-about";signal "signal-pad-help";)",
          HOTKEY_APP_PAD},
         {"ctrl tool save_to_ktl;", R"(signal "signal-tool-save-images-to-ktl";)", HOTKEY_APP_TOOL},
-        {"ctrl tool rescan; ctrl tool rescan off; ctrl tool rescan what; ctrl scan wait;",
+        {"ctrl tool rescan; ctrl tool rescan off; ctrl tool rescan what;",
          R"(signal "signal-ktl-toggle-rescan" "on";signal "signal-ktl-toggle-rescan" "off";)",
          HOTKEY_APP_TOOL},
+        {"setting sharpen:-3,dpi:200; setting_list dpi:300+contr:-2; setting_list \"note:a,b\" move end;",
+         R"(signal "signal-script-settings-set"  "sharpen:-3+dpi:200";)"
+         R"(signal "signal-script-settings-set"  "dpi:300+contr:-2";)"
+         R"(signal "signal-script-settings-set"  "note:a,b";signal "signal-img-mng-move-end";)"},
+        {"set batch_delay 1 image_pause 2 move end; signal \"a\" \"x\" \"b\";",
+         R"(signal "signal-set-variable"  "batch_delay=1";signal "signal-set-variable"  "image_delay=2";)"
+         R"(signal "signal-img-mng-move-end";signal "a" "x";signal "b";)"},
         {"view zoom_in;", R"(signal "signal-tool-zomm-plus";)", HOTKEY_APP_TOOL}};
     for (const auto &each : cases)
         EXPECT_EQ(convert_hotkey_gen_str(convert_hotkey_to_signal(each.text, each.app)), each.expected);
+}
+
+TEST(HotkeyConverter, NamesWhatItLeavesOut) {
+    const std::pair<const char *, const char *> cases[] = {
+        {"move back; wait scan_ready; ctrl img insert", ""},
+        {"ctrl scan sinlge x y; delete; move up", "ctrl scan sinlge, delete, move up"},
+        {"ctrl; ctrl scan rescan; set batch_delay; set what 1",
+         "ctrl, ctrl scan rescan, set batch_delay, set what"},
+        {"setting; setting_file; signal;", "setting, setting_file, signal"}};
+    for (const auto &[text, expected] : cases) {
+        std::string unknown;
+        convert_hotkey_to_signal(text, HOTKEY_APP_KTL, &unknown);
+        EXPECT_EQ(unknown, expected) << text;
+    }
 }
 
 TEST(HotkeyConverter, SplitsOutsideQuotes) {

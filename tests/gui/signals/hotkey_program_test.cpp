@@ -1,6 +1,9 @@
 #include "fixture.h"
 
 #include "common/global_prop.h"
+#include "gui/signals/hotkey_panel.h"
+#include "gui/signals/tvk_status.h"
+#include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
 
 #include <regex>
@@ -86,6 +89,44 @@ TEST_F(HotkeyProgram, WaitsWhileAScanRuns) {
         ktl_script_change_state("state-scan-ready");
         EXPECT_EQ(finish(), expected);
     }
+}
+
+TEST_F(HotkeyProgram, AReplaceScanIsSentAtOnceOrNever) {
+    show(tvk_status_new());
+    ktl_script_signal_add(nullptr, "signal-ktl-replace-scan", [this] { sent += 'R'; });
+    const std::string replace = "signal \"signal-ktl-replace-scan\";";
+    start(replace);
+    EXPECT_EQ(sent, "R");
+    EXPECT_EQ(finish(), "R");
+    start("A");
+    start(replace); // now "A" is on its way
+    EXPECT_EQ(finish(), "A");
+    ktl_script_change_state("state-scan-active");
+    start(replace);
+    tvk_status_put(nullptr, "Next step", TVK_STATUS_DISPLAY | TVK_STATUS_WORK);
+    EXPECT_NE(visible_texts(top()).find("A scan is still running"), std::string::npos); // for a moment
+    EXPECT_TRUE(wait_until([this] { return visible_texts(top()).find("Next step") != std::string::npos; }));
+    ktl_script_change_state("state-scan-ready");
+    EXPECT_EQ(finish(), "");
+    start("A" + replace);
+    EXPECT_EQ(finish(), "AR");
+}
+
+TEST_F(HotkeyProgram, AButtonOfAReplaceScanDoesNotStopTheScanThatRuns) {
+    GtkWidget *row = ktl::row({tvk_status_new()});
+    show(row);
+    ktl_script_signal_add(nullptr, "signal-ktl-replace-scan", [this] { sent += 'R'; });
+    ktl_script_signal_add(top(), "signal-stop", [this] { sent += '!'; });
+    const auto keys = hotkey_new();
+    hotkey_set_key(*keys, 'r', 0, "signal \"signal-ktl-replace-scan\";", "Replace", nullptr);
+    GtkWidget *buttons = init_hotkey_box(row, nullptr, *keys);
+    gtk_widget_show_all(buttons);
+    ktl_script_change_state("state-scan-active");
+    click(buttons, "r  Replace");
+    ktl_script_change_state("state-scan-ready");
+    EXPECT_EQ(finish(), "");
+    click(buttons, "r  Replace");
+    EXPECT_EQ(finish(), "R");
 }
 
 TEST_F(HotkeyProgram, AStopInALaterPassDoesNotStartTheLoopAgain) {

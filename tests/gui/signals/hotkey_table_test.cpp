@@ -97,13 +97,6 @@ TEST_F(Hotkeys, APeerPressesABinding) {
     EXPECT_TRUE(hears({"signal-ktl-single-scan"}));
 }
 
-TEST_F(Hotkeys, TheSignalWordSendsNamesWithTheirMessages) {
-    listen({"a", "b"});
-    tvk_lex_set_buf(*hotkey->lex, tvk_lex_buf_mem_new(R"("a" "x" 7 "b"; "a")"));
-    tvk_signal_hotkey(*hotkey);
-    EXPECT_EQ(heard, (texts{"a:x", "b"}));
-}
-
 TEST_F(Hotkeys, AButtonWaitsForTheScanAndOutlivesNoTable) {
     read(two_keys);
     GtkWidget *row = ktl::row({}), *box = init_hotkey_box(row, nullptr, *hotkey);
@@ -125,6 +118,17 @@ TEST_F(Hotkeys, AButtonWaitsForTheScanAndOutlivesNoTable) {
     click(box, "F6  Back");
     global_flags.flags = 0;
     EXPECT_TRUE(hears({"signal-stop"}));
+}
+
+TEST_F(Hotkeys, ALongRowOfButtonsLeavesTheWindowItsWidth) {
+    for (int key = 0; key < 20; key++)
+        hotkey_set_key(*hotkey, unsigned('a' + key), 0, "x;", "Chapter heading", nullptr);
+    GtkWidget *row = ktl::row({}), *box = init_hotkey_box(row, nullptr, *hotkey);
+    show(row, 600, 40);
+    GtkRequisition needed;
+    gtk_widget_size_request(row, &needed);
+    EXPECT_LE(needed.width, 600);
+    EXPECT_GE(find(box, "a  Chapter heading")->allocation.x, 0);
 }
 
 TEST_F(Hotkeys, ThePanelScriptPlacesAndTitlesItsButtons) {

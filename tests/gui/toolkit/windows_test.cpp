@@ -1,12 +1,15 @@
 // The top window, the status line and the small services.
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/tvk_status_line.h"
 #include "gui/toolkit/tvk_top.h"
 #include "test-gui/gui_test.h"
 
+#include <gdk/gdkx.h>
 #include <sys/stat.h>
+#include <thread>
 
 using namespace ktl::test;
 
@@ -79,6 +82,74 @@ TEST_F(Top, MaximizedItKeepsItsFormerSize) {
     gtk_window_maximize(window);
     ASSERT_TRUE(wait_until([&] { return stored("maximized") == 1 && place(window)[2] > 1000; }));
     EXPECT_EQ(stored("width"), 500);
+}
+
+class Windows : public gui_test {
+protected:
+    Windows() { start_window_manager(); }
+    // Made and not yet shown.
+    static GtkWidget *window(cstr text, GtkWidget *above = nullptr) {
+        GtkWidget *made = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+        gtk_container_add(GTK_CONTAINER(made), gtk_entry_new());
+        gtk_window_set_title(GTK_WINDOW(made), text.c_str());
+        gtk_window_set_transient_for(GTK_WINDOW(made), GTK_WINDOW(above));
+        return made;
+    }
+    static GtkWidget *open(GtkWidget *window) {
+        gtk_widget_show_all(window);
+        EXPECT_TRUE(has_keyboard(window));
+        return window;
+    }
+    static bool has_keyboard(GtkWidget *window) {
+        return wait_until([=] { return gtk_window_is_active(GTK_WINDOW(window)); });
+    }
+};
+
+TEST_F(Windows, ABoxWithoutAParentComesOverTheWindowThatIsUsed) {
+    GtkWidget *main = window("main");
+    GtkWidget *early = tvk_msg_box(nullptr, "The sidebar has a fault");
+    open(window("queue"));
+    gtk_widget_show_all(main);
+    EXPECT_TRUE(has_keyboard(early)); // or the main window would look frozen
+    EXPECT_EQ(gtk_window_get_transient_for(GTK_WINDOW(early)), GTK_WINDOW(main));
+    gtk_widget_destroy(early);
+
+    ASSERT_TRUE(has_keyboard(main));
+    GtkWidget *notice = tvk_status_msg_box(nullptr, TVK_STATUS_INFO, "The queue is ready");
+    EXPECT_EQ(gtk_window_get_transient_for(GTK_WINDOW(notice)), GTK_WINDOW(main));
+    gtk_widget_destroy(main);
+    EXPECT_TRUE(gtk_widget_get_mapped(notice)); // unread
+}
+
+TEST_F(Windows, TheKeyboardReturnsWhenADialogGoesWithTheQuestionOverIt) {
+    GtkWidget *queue = open(window("queue")), *main = open(window("main"));
+    GtkWidget *dialog = open(window("dialog", main)), *question = open(window("question", dialog));
+    gtk_widget_destroy(question);
+    gtk_widget_destroy(dialog);
+    // What some window managers do then.
+    xdotool({"windowfocus", std::to_string(GDK_WINDOW_XID(gtk_widget_get_window(queue)))});
+    ASSERT_TRUE(has_keyboard(queue));
+    EXPECT_TRUE(has_keyboard(main));
+
+    dialog = open(window("dialog", main));
+    gtk_widget_destroy(dialog);
+    GtkWidget *next = open(window("next"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    settle();
+    EXPECT_TRUE(gtk_window_is_active(GTK_WINDOW(next)));
+}
+
+TEST_F(Windows, AToggleUnderThePointerShowsWhetherItIsOn) {
+    GtkWidget *toggle = gtk_toggle_button_new_with_label("Replace mode");
+    show(toggle, 200, 40);
+    xdotool(pointer_to(toggle, 20, 10));
+    ASSERT_TRUE(wait_until([&] { return gtk_widget_get_state(toggle) == GTK_STATE_PRELIGHT; }));
+    xdotool({"click", "1"});
+    EXPECT_TRUE(wait_until([&] { return gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(toggle)); }));
+    settle();
+    EXPECT_EQ(gtk_widget_get_state(toggle), GTK_STATE_ACTIVE);
+    xdotool({"click", "1"});
+    EXPECT_TRUE(wait_until([&] { return gtk_widget_get_state(toggle) == GTK_STATE_PRELIGHT; }));
 }
 
 class StatusLine : public gui_test {

@@ -1,5 +1,6 @@
 // What a run does with a scanner that answers well, badly or not at all.
 #include "scan_engine.h"
+#include "test-images/images.h"
 
 #include <csignal>
 #include <filesystem>
@@ -175,12 +176,18 @@ TEST_F(ScanEngine, LetsTheWarningCallbackDecide) {
 
 TEST_F(ScanEngine, KeepsATruncatedImageWithAWarning) {
     scanner.on("/cgi/check", text_reply("image_w: 30\r\nimage_h: 70000\r\nStatus: OK\r\n"));
-    const std::string jpeg("\xff\xd8\xff\xe0\0\x10JFIF\0 and so on\xff\xd9", 23);
-    scanner.on("/cgi/image", body_reply("image/jpeg", jpeg));
-    const events_t events = run(SKV_MODE_CHECK_IMAGE | SKV_MODE_IMAGE);
-    EXPECT_TRUE(has(events, "WARNING 1052"));
-    EXPECT_TRUE(has(events, "SCAN_SEQ_END"));
-    EXPECT_EQ(read_file(dir / "00000.image"), jpeg);
+    write_jpeg(dir / "source");
+    const std::string jpeg = read_file(dir / "source");
+    // Some scanners leave out the end, without which the page could not be delivered.
+    for (std::size_t size : {jpeg.size(), jpeg.size() - 2}) {
+        scanner.on("/cgi/image", {.bytes = "HTTP/1.0 200 OK\r\nContent-Type: image/jpeg\r\nContent-Length: "
+                                           + std::to_string(size) + "\r\n\r\n" + jpeg.substr(0, size)});
+        const events_t events = run(SKV_MODE_CHECK_IMAGE | SKV_MODE_IMAGE);
+        EXPECT_TRUE(has(events, "WARNING 1052"));
+        EXPECT_TRUE(has(events, "SCAN_SEQ_END"));
+        EXPECT_EQ(read_file(dir / "00000.image"), jpeg);
+        EXPECT_EQ(engine->image_size, std::int64_t(jpeg.size()));
+    }
 }
 
 TEST_F(ScanEngine, ToleratesRefusedSettingsButNotLostOnes) {
@@ -435,10 +442,10 @@ TEST_F(ScanEngine, FetchesBothSides) {
 TEST_F(ScanEngine, FetchesAPdfBesideItsImage) {
     scanner.on("/cgi/get", settings("fileformat: pdf\r\ncolormode: lineart\r\npdf_compr: g4\r\n"));
     scanner.on("/cgi/image",
-               {body_reply("image/tiff", PAGE), body_reply("application/pdf", "%PDF-1.4 %%EOF")});
+               {body_reply("image/tiff", PAGE), body_reply("application/pdf", "%PDF-1.4 startxref 0 %%EOF")});
     EXPECT_TRUE(has(run(SKV_MODE_IMAGE | SKV_MODE_KTL), "AFTER_SPECIAL"));
     EXPECT_EQ(read_file(dir / "00000.image"), PAGE);
-    EXPECT_EQ(read_file(dir / "00000.pdf"), "%PDF-1.4 %%EOF");
+    EXPECT_EQ(read_file(dir / "00000.pdf"), "%PDF-1.4 startxref 0 %%EOF");
     EXPECT_EQ(beginning_with(scanner.targets(), "/cgi/set"),
               (events_t{"/cgi/set?1+fileformat:tiff+tiff_compr:g4", "/cgi/set?1+fileformat:pdf"}));
     EXPECT_EQ(engine->format, 10);

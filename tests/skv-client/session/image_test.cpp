@@ -76,10 +76,10 @@ TEST_F(SkvImage, NeverTakesAPieceForAWhole) {
 }
 
 TEST_F(SkvImage, KeepsTheBodyOfARedirectOut) {
-    scanner.on("/moved", body_reply("image/x", "%PDF right %%EOF"));
+    scanner.on("/moved", body_reply("image/x", "%PDF right startxref 0 %%EOF"));
     EXPECT_EQ(
         fetch({.bytes = "HTTP/1.0 302 Found\r\nContent-Type: image/x\r\nLocation: /moved\r\n\r\nwrong"}), 0);
-    EXPECT_EQ(read_file(file), "%PDF right %%EOF");
+    EXPECT_EQ(read_file(file), "%PDF right startxref 0 %%EOF");
 }
 
 TEST_F(SkvImage, ReportsAFileThatCannotBeWritten) {
@@ -250,6 +250,10 @@ TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
     const auto half = [](const std::string &bytes) { return bytes.substr(0, bytes.size() / 2); };
     const std::string head = "HTTP/1.0 200 OK\r\n", untyped = head + "\r\n",
                       typed = head + "Content-Type: image/x\r\n\r\n";
+    const auto sized = [&](const std::string &bytes) {
+        return head + "Content-Type: image/x\r\nContent-Length: " + std::to_string(bytes.size()) + "\r\n\r\n"
+               + bytes;
+    };
     const struct {
         std::string reply;
         int result;
@@ -260,13 +264,17 @@ TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
         {typed + half(tiff), 1008},
         {typed + half(png), 1008},
         {typed + half(pnm), 1008},
+        {sized(jpeg), 0},
+        {sized(half(jpeg)), 1008}, // the scanner itself has stored no more
+        {sized(half(tiff)), 1008},
+        {sized(half(streamed_tiff)), 1008},
         {typed + bmp.substr(0, bmp.size() - 1), 1008},
         {typed + pnm, 0},
         {typed + bmp, 0},
         {typed + bmp_head(2, 1, 16) + "1122", 0},
         {typed + jpeg + "\r\n", 0},
         {typed + png, 0},
-        {typed + "%PDF-1.4\n%%EOF\n", 0},
+        {typed + "%PDF-1.4\nstartxref\n0\n%%EOF\n", 0},
         {typed + "%PDF-1.4\n1 0 obj", 1008},
         {typed + streamed_tiff, 0},
         {typed + half(streamed_tiff), 1008},

@@ -2,6 +2,7 @@
 
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/theme.h"
+#include "gui/toolkit/window_habits.h"
 #include "gui/toolkit/widget.h"
 
 #include <algorithm>
@@ -71,6 +72,7 @@ void start_gtk() {
     g_log_set_always_fatal(GLogLevelFlags(G_LOG_LEVEL_WARNING | G_LOG_LEVEL_CRITICAL));
     gtk_init(nullptr, nullptr);
     load_theme(KTL_ROOT_DIR "/share/themes/default/gtk-2.0/gtkrc");
+    set_window_habits();
     g_type_class_ref(GTK_TYPE_WINDOW);
     g_signal_add_emission_hook(g_signal_lookup("event-after", GTK_TYPE_WIDGET), 0, after_event, nullptr,
                                nullptr);

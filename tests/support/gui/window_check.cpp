@@ -132,6 +132,14 @@ bool seen_together(GtkWidget *one, GtkWidget *other) {
     return true;
 }
 
+// GTK then opens the menu and never runs the command.
+bool hides_accelerator(guint key, GtkWidget *window) {
+    for (GSList *group = gtk_accel_groups_from_object(G_OBJECT(window)); group; group = group->next)
+        if (gtk_accel_group_query(GTK_ACCEL_GROUP(group->data), key, GDK_MOD1_MASK, nullptr))
+            return true;
+    return false;
+}
+
 void keep_pictures(GtkWidget *window, const std::string &language, const std::string &folder) {
     const weak<> alive(window);
     std::string name = gtk_widget_get_name(window);
@@ -203,6 +211,8 @@ std::vector<std::string> window_faults(GtkWidget *window, const std::string &lan
         const guint key = gtk_label_get_mnemonic_keyval(GTK_LABEL(widget));
         if (key == GDK_KEY_VoidSymbol)
             continue;
+        if (gtk_widget_get_toplevel(widget) == window && hides_accelerator(key, window))
+            faults.push_back("its mnemonic is a command's key: " + text_of(widget));
         for (auto [other, end] = mnemonics.equal_range(key); other != end; ++other)
             if (text_of(widget) != text_of(other->second) && seen_together(widget, other->second))
                 faults.push_back("one mnemonic: " + text_of(other->second) + ", " + text_of(widget));

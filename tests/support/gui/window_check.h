@@ -16,6 +16,7 @@ std::vector<GtkWidget *> visible_widgets(GtkWidget *root);
 // - a text is wider than the fixed size that it was given;
 // - a button has neither a text nor a tooltip;
 // - two different labels that are seen together have the same mnemonic;
+// - a mnemonic takes the key of a command;
 // - Tab does not get past a text that cannot be edited.
 // Labels that are put together from several texts stay as they are.
 std::vector<std::string> window_faults(GtkWidget *window, const std::string &language);

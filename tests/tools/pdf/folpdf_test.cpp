@@ -91,6 +91,11 @@ TEST(folpdf, takes_page_sizes_from_the_resolution) {
     job.add("old", write_pnm, {.width = 600, .height = 300});
     write_file(job / "info/old",
                "string settings \"mode:color+dpi:600+x:1\"\nint image_width 600\nint image_height 300\n");
+    for (auto write : {write_pnm, write_bmp}) { // whose scanner tells its resolution only
+        std::string name = write == write_pnm ? "pnm scan" : "bmp scan";
+        job.add(name, write, {.width = 600, .height = 300, .dpi = 0});
+        write_file(job / "info/" + name, "version=2\nint image_ppi 0\nint image_dpi 600\n");
+    }
     // 100 dots are 13 bytes, of 16 in the file.
     job.add("bmp", write_bmp, {.width = 100, .height = 100, .bits = 1});
     struct {
@@ -98,7 +103,8 @@ TEST(folpdf, takes_page_sizes_from_the_resolution) {
     } const cases[] = {
         {"jpeg", "72 x 36 pts"},          {"jpeg without", "144 x 72 pts"}, {"tiff", "216 x 108 pts"},
         {"tiff without", "144 x 72 pts"}, {"tiff unknown", "144 x 72 pts"}, {"ppm", "432 x 216 pts"},
-        {"ppm 0", "144 x 72 pts"},        {"old", "72 x 36 pts"},           {"bmp", "24 x 24 pts"},
+        {"ppm 0", "144 x 72 pts"},        {"old", "72 x 36 pts"},           {"pnm scan", "72 x 36 pts"},
+        {"bmp scan", "72 x 36 pts"},      {"bmp", "24 x 24 pts"},
     };
     for (const auto &[name, size] : cases) {
         tool_result result = job.run({name});
@@ -131,6 +137,15 @@ TEST(folpdf, describes_the_document) {
                              "<rdf:li>a&amp;b</rdf:li><rdf:li>c</rdf:li><rdf:li>d</rdf:li>",
                              "<xmpRights:WebStatement>http://www.example.com</xmpRights:WebStatement>"})
         EXPECT_NE(packet.find(line), std::string::npos) << packet;
+
+    // An archive's validator compares the two, and takes no second author.
+    result = run_tool({"folpdf", "-hasxmp", "-haspdf", "-author", "Doe, Jane; Roe", "-outfile", job.output,
+                       job / "images/1"});
+    ASSERT_EQ(result.status, 0) << result.output;
+    EXPECT_NE(pdf_info(job.output).find("Author:          Doe, Jane; Roe\n"), std::string::npos);
+    packet = pdf_info(job.output, "-meta");
+    EXPECT_NE(packet.find("<rdf:Seq>\r\n<rdf:li>Doe, Jane; Roe</rdf:li>\r\n</rdf:Seq>"), std::string::npos)
+        << packet;
 
     // A parameter file replaces what it could hold, and turns the packet on.
     write_file(job / "parameters", "version=1\ngroup \"FolpdfPar\" {\n  string title \"From a file\"\n}\n");
@@ -276,8 +291,10 @@ TEST(folpdf, runs_convert_with_these_arguments) {
 
 // ---- Signing
 
-// Stands for the Java runtime: writes its arguments into a file, and signs with one line more.
+// Stands for the Java runtime: tells its arguments, also to a file, and signs with one line more.
 const char *const java = R"(printf "%s\\n" "$@" > "$0.args"
+echo "signing with $*"
+echo "signing with $*" >&2
 while [ $# -gt 0 ]; do
   case $1 in
   -t) from=$2 ;;
@@ -314,6 +331,7 @@ TEST(folpdf, signs_the_document) {
                       "-jsign-pdf-javaw-path", runtime / "java", "1"});
     ASSERT_EQ(result.status, 0) << result.output;
     EXPECT_FALSE(result.says("SECRET"));
+    EXPECT_TRUE(result.says("-ksp *** ")) << result.output;
     EXPECT_TRUE(read_file(job.output).ends_with("%%EOF\r\nsigned\n"));
     EXPECT_FALSE(file_exists(unsigned_pdf));
     EXPECT_EQ(read_file(runtime / "java.args"),

@@ -91,6 +91,30 @@ TEST(foltif_job, prefers_a_recovered_page) {
     EXPECT_EQ(read_tiff(job.output).at(0).width, 300);
 }
 
+TEST(foltif_job, gives_pages_the_resolution_of_their_scan) {
+    job job;
+    std::filesystem::create_directory(job.capture + "/info");
+    const struct {
+        void (*write)(const std::string &, const sample_image &);
+        int dpi; // that the image names
+        const char *info;
+        float expected;
+    } cases[] = {
+        {write_pnm, 0, "int image_ppi 0\nint image_dpi 600\n", 600},
+        {write_bmp, 0, "int image_ppi 400\nint image_dpi 600\n", 400},
+        {write_tiff, 0, "int image_ppi 600\n", 600},
+        {write_tiff, 200, "int image_ppi 600\n", 200},
+        {write_pnm, 0, "int image_dpi 0\n", 0},
+    };
+    for (const auto &[write, dpi, info, expected] : cases) {
+        write(job.capture + "/images/1.tif", {.dpi = dpi});
+        write_file(job.capture + "/info/1.tif", info);
+        tool_result result = job.run({});
+        ASSERT_EQ(result.status, 0) << result.output;
+        EXPECT_EQ(read_tiff(job.output).at(0).dpi, expected) << info;
+    }
+}
+
 TEST(foltif_job, selects_images_of_an_input) {
     temp_dir dir;
     for (int width : {20, 30, 40})

@@ -37,7 +37,8 @@ G_DEFINE_TYPE(TvkHotkey, tvk_hotkey, GTK_TYPE_VBOX)
 
 namespace {
 
-constexpr int kept_lines = 2000; // of the message area, which may stay open for a day of scanning
+constexpr int kept_lines = 2000;  // of the message area, which may stay open for a day of scanning
+constexpr int maker_mode = 0x100; // a bit of the maker's modes; the others belong to other windows
 
 TvkHotkey *cast(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_hotkey_get_type(), TvkHotkey);
@@ -61,7 +62,7 @@ GtkWidget *field(const char *name, cstr text) {
 
 void edit_command(TvkHotkey *self, GtkWidget *entry) {
     auto &m = self->m;
-    if (global_prop.tvk_mode)
+    if (global_prop.tvk_mode & maker_mode)
         edit_as_program(entry, m.app);
     else if (m.list_sel)
         gtk_window_present(GTK_WINDOW(m.list_sel.get()));
@@ -128,6 +129,8 @@ static void tvk_hotkey_init(TvkHotkey *self) {
     m.childBox = gtk_vbox_new(TRUE, 2);
     GtkWidget *viewport = gtk_viewport_new(nullptr, nullptr);
     gtk_viewport_set_shadow_type(GTK_VIEWPORT(viewport), GTK_SHADOW_NONE);
+    // Otherwise it lays out rows that are filled in on a hidden page by itself, without any room.
+    gtk_container_set_resize_mode(GTK_CONTAINER(viewport), GTK_RESIZE_PARENT);
     gtk_container_add(GTK_CONTAINER(viewport), ktl::padded(ktl::column({titles, m.childBox}), 6, 6));
     m.scrollWin = ktl::scrolled(viewport);
     gtk_scrolled_window_set_policy(GTK_SCROLLED_WINDOW(m.scrollWin), GTK_POLICY_AUTOMATIC, GTK_POLICY_ALWAYS);
@@ -204,7 +207,7 @@ int tvk_hotkey_load_file(GtkWidget *editor, cstr file) {
         LogPrint(1, "tvk_hotkey_load_file: ERROR load file >%s<\n", file.c_str());
     for (const auto &binding : table->list_key) {
         add_child(cast(editor), *binding);
-        if (global_prop.tvk_mode) {
+        if (global_prop.tvk_mode & maker_mode) {
             std::printf("%s: %s\n", cstr(binding->name).c_str(), binding->str.c_str());
             convert_hotkey_print_list(stdout, convert_hotkey_to_signal(binding->str, m.app), binding->name);
         }

@@ -120,7 +120,7 @@ std::optional<int> read_words(int argc, char **argv, settings &run) {
             if (at < argc)
                 run.dist_file = text();
         } else if (word == "-log") {
-            LogOpen("script.log", LOG_OPEN_STDOUT, "script->test");
+            LogOpen("script.log", LOG_OPEN_NEW | LOG_OPEN_STDOUT, "script->test");
         } else if (g_file_test(word.c_str(), G_FILE_TEST_EXISTS)) {
             char name[] = "script-edit", *words[] = {name, word.data(), nullptr};
             return main_script_edit(2, words);
@@ -228,7 +228,7 @@ int ktl_script_main(int argc, char **argv) {
         return write_distribution(run);
     if (run.remote_mode) {
         LogClose();
-        LogOpen(std::string(run.remote_mode) + ".log", LOG_OPEN_STDOUT, "script->test");
+        LogOpen(std::string(run.remote_mode) + ".log", LOG_OPEN_NEW | LOG_OPEN_STDOUT, "script->test");
     }
     auto script = ktl_script_load_from_file(run.script, run.verbose, !run.no_check);
     if (!script)

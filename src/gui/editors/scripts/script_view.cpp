@@ -68,7 +68,8 @@ void show_ready(TvkScriptView *self) {
 ktl_script_print_func script_printf(TvkScriptView *self) {
     return [view = ktl::weak(self)](const std::string &text) {
         if (view)
-            show_status(view.get(), STATUS_LINE_INFO, text);
+            show_status(view.get(), text.find("ERROR") == text.npos ? STATUS_LINE_INFO : STATUS_LINE_ERROR,
+                        text);
         ktl::report("%s\n", text.c_str());
     };
 }
@@ -371,6 +372,7 @@ int tvk_script_view_set_file(GtkWidget *view, cstr file) {
     m.script = std::move(script);
     m.script_file = name;
     m.changed = false;
+    show_ready(self);
     gtk_tree_view_expand_all(GTK_TREE_VIEW(m.item_view));
     return 0;
 }

@@ -1,5 +1,6 @@
 #include "gui/job-pages/functions/small_editors.h"
 
+#include "base/core/ascii.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/job-pages/page_parts.h"
 #include "gui/toolkit/layout.h"
@@ -123,6 +124,11 @@ static void tvk_date_edit_init(TvkDateEdit *self) {
         GTK_ENTRY(tvk_dialog_add_entry(self, nullptr, lingo_get_string("date-edit", "Variable")).field);
     tvk_dialog_add_entry(self, nullptr, lingo_get_string("date-edit", "Date string"));
     gtk_widget_set_name(GTK_WIDGET(variable), "variable");
+    // Typed digits would go on before the "_" that the next handler puts in front of them.
+    ktl::connect(variable, "insert-text", self, [variable](const char *text, int, int *position) {
+        if (*position == 0 && ktl::is_digit(*text))
+            gtk_editable_insert_text(GTK_EDITABLE(variable), "_", 1, position);
+    });
     ktl::connect(variable, "changed", self, [variable] {
         if (std::string name = tvk_index_trim_var(gtk_entry_get_text(variable), 1024); !name.empty())
             gtk_entry_set_text(variable, ktl::valid_utf8(name).c_str());

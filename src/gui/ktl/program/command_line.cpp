@@ -122,6 +122,12 @@ private:
             *size = int(std::clamp(*size * g.dialog_scale, 1.0, 1000.0));
     }
 
+    void choose_icon_size() {
+        int width = 0, height = 0;
+        if (argv_get_width_height(words_, width, height) == ARGV_OK && width > 0 && height > 0)
+            std::tie(global_prop.icon_w, global_prop.icon_h) = std::pair(width, height);
+    }
+
     void choose_theme() {
         const auto file = argument();
         choices_.theme = file.value_or(choices_.theme);
@@ -147,7 +153,7 @@ private:
             {{"-print-index-list"}, print([](std::FILE *to) { index_print_index_list(to, 4); }, true), "print index list"},
             {{"-print-signal-list"}, print([](std::FILE *to) { ktl_script_print_signal_list(to); }, false), "print signal list"},
             {{"-print-icon-list"}, print(icon_list, false)},
-            {{"-print-tesseract-lingo-list"}, [] { generate_tesseract_lingo_list_file(stdout, "/usr/share/tesseract-ocr/4.00/tessdata"); }},
+            {{"-print-tesseract-lingo-list"}, [] { generate_tesseract_lingo_list_file(stdout, KTL_ENV ? KTL_ENV->path_tesseract_tessdata : find_tessdata()); }},
 
             {{"-home", "-skarvel"}, with_argument(ktl_set_home)},
             {{"-root", "-program-files"}, with_argument(ktl_set_exe_path)},
@@ -181,7 +187,7 @@ private:
             {{"-user-theme"}, store(g.path_user_theme)},
             {{"-user-language"}, store(g.path_user_language)},
             {{"-theme"}, [this] { choose_theme(); }},
-            {{"-icon-size"}, [this, &g] { argv_get_width_height(words_, g.icon_w, g.icon_h); }},
+            {{"-icon-size"}, [this] { choose_icon_size(); }},
             {{"-dialog-scale"}, [this] { scale_dialogs(); }},
 
             {{"-tvk"}, maker_mode, "tvk mode on"},

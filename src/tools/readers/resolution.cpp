@@ -1,4 +1,4 @@
-#include "tools/pdf/resolution.h"
+#include "tools/readers/resolution.h"
 
 #include "base/files/misc_io.h"
 #include "cfg/ktl_cfg.h"
@@ -27,7 +27,8 @@ resolution_t resolution_of(TIFF *tiff) {
     return {x, y, unit == RESUNIT_CENTIMETER};
 }
 
-resolution_t resolution_of_info(cstr info, cstr key) {
+resolution_t resolution_of_info(cstr info, cstr key, cstr otherwise) {
     auto cfg = tvk_exists(info) ? ktl_cfg_open_read(info) : nullptr;
-    return cfg ? ktl_cfg_id_get_int(&cfg->item, key, 0) : 0;
+    auto dpi = [&](cstr id) { return resolution_t(cfg ? ktl_cfg_id_get_int(&cfg->item, id, 0) : 0); };
+    return dpi(key).otherwise(dpi(otherwise));
 }

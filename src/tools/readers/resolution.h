@@ -22,5 +22,5 @@ inline constexpr int usual_dpi = 300;
 
 resolution_t resolution_of(const jpeg_header_t &header);
 resolution_t resolution_of(TIFF *tiff);
-// What a page's info file, if there is one, says under this key.
-resolution_t resolution_of_info(cstr info, cstr key = "image_ppi");
+// What a page's info file, if there is one, says under the first of these keys that has a value.
+resolution_t resolution_of_info(cstr info, cstr key = "image_ppi", cstr otherwise = "image_dpi");

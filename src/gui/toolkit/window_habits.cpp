@@ -1,0 +1,119 @@
+#include "gui/toolkit/window_habits.h"
+
+#include "gui/toolkit/misc.h"
+#include "gui/toolkit/widget.h"
+
+#include <algorithm>
+#include <gdk/gdkx.h>
+#include <vector>
+
+namespace ktl {
+
+namespace {
+
+weak<GtkWindow> last_active;
+
+// Calls `f` with every widget that sends this signal.
+template <void (*f)(GtkWidget *)>
+void watch(const char *signal) {
+    g_signal_add_emission_hook(
+        g_signal_lookup(signal, GTK_TYPE_WIDGET), 0,
+        [](GSignalInvocationHint *, guint, const GValue *values, gpointer) -> gboolean {
+            f(GTK_WIDGET(g_value_get_object(values)));
+            return TRUE;
+        },
+        nullptr, nullptr);
+}
+
+std::vector<GtkWindow *> windows_on_screen() {
+    g_autoptr(GList) all = gtk_window_list_toplevels();
+    std::vector<GtkWindow *> windows;
+    for (GList *each = all; each; each = each->next)
+        if (gtk_widget_get_mapped(GTK_WIDGET(each->data)))
+            windows.push_back(GTK_WINDOW(each->data));
+    return windows;
+}
+
+// GTK shows the pointer's colour in place of that of the state.
+void keep_pressed_look(GtkWidget *widget) {
+    if (GTK_IS_TOGGLE_BUTTON(widget) && gtk_widget_get_state(widget) == GTK_STATE_PRELIGHT
+        && gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(widget))
+        && !gtk_toggle_button_get_mode(GTK_TOGGLE_BUTTON(widget)))
+        gtk_widget_set_state(widget, GTK_STATE_ACTIVE);
+}
+
+void remember_active(GtkWidget *widget) {
+    if (GTK_IS_WINDOW(widget))
+        last_active = GTK_WINDOW(widget);
+}
+
+// Some window managers give the keyboard to any window of the program when a dialog goes right after the
+// question that was over it. They get the time to do it well, since asking them also raises the window.
+void return_keyboard(GtkWidget *closed) {
+    constexpr unsigned time_to_settle = 100;
+    static timer settled;
+    if (!GTK_IS_WINDOW(closed) || !gtk_window_is_active(GTK_WINDOW(closed))
+        || !gdk_x11_screen_supports_net_wm_hint(gtk_widget_get_screen(closed),
+                                                gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW")))
+        return;
+    std::vector<weak<GtkWindow>> below;
+    for (GtkWindow *window = GTK_WINDOW(closed); (window = gtk_window_get_transient_for(window));)
+        below.emplace_back(window);
+    if (below.empty())
+        return;
+    settled.start(time_to_settle, [below, before = windows_on_screen()] {
+        auto is_new = [&](GtkWindow *window) { return !std::ranges::count(before, window); };
+        if (std::ranges::any_of(windows_on_screen(), is_new)) // it has the keyboard by right
+            return false;
+        for (const weak<GtkWindow> &window : below)
+            if (window && gtk_widget_get_mapped(GTK_WIDGET(window.get()))) {
+                if (!gtk_window_is_active(window.get()))
+                    gtk_window_present(window.get());
+                break;
+            }
+        return false;
+    });
+}
+
+GtkWindow *front_window() {
+    GtkWindow *asking = window_of(gtk_grab_get_current());
+    if (asking && gtk_window_get_modal(asking))
+        return asking;
+    if (last_active && gtk_widget_get_visible(GTK_WIDGET(last_active.get())))
+        return last_active.get();
+    g_autoptr(GList) all = gtk_window_list_toplevels();
+    for (GList *each = all; each; each = each->next)
+        if (gtk_window_get_window_type(GTK_WINDOW(each->data)) == GTK_WINDOW_TOPLEVEL)
+            return GTK_WINDOW(each->data);
+    return nullptr;
+}
+
+} // namespace
+
+void set_window_habits() {
+    g_type_class_ref(GTK_TYPE_WINDOW);
+    watch<keep_pressed_look>("state-changed");
+    watch<remember_active>("focus-in-event");
+    watch<return_keyboard>("unmap");
+}
+
+void put_over(GtkWidget *window, GtkWidget *parent) {
+    GtkWindow *above = window_of(parent);
+    if (!above)
+        above = front_window();
+    if (!above || above == GTK_WINDOW(window))
+        return;
+    gtk_window_set_transient_for(GTK_WINDOW(window), above);
+    if (gtk_widget_get_mapped(GTK_WIDGET(above)))
+        gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER_ON_PARENT);
+    else // the window manager learns what is over what only when both are there
+        connect(above, "map-event", window, [above, window] {
+            if (gtk_widget_get_mapped(window)) {
+                gtk_window_set_transient_for(GTK_WINDOW(window), above);
+                gtk_window_present(GTK_WINDOW(window));
+            }
+            return false;
+        });
+}
+
+} // namespace ktl

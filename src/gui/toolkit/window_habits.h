@@ -1,0 +1,17 @@
+// What holds for all windows of a program, whoever makes them.
+#pragma once
+
+#include <gtk/gtk.h>
+
+namespace ktl {
+
+// After gtk_init, once. From then on
+// - a toggle that is on shows it under the pointer too;
+// - the keyboard goes back to the window that a dialog was over, also when several close at once.
+void set_window_habits();
+
+// Puts a window over that of `parent`. Without one it must not get lost behind the others: it comes over the
+// window that has to be answered first, else the one that had the keyboard last, else the program's oldest.
+void put_over(GtkWidget *window, GtkWidget *parent);
+
+} // namespace ktl

@@ -1,0 +1,93 @@
+// Jobs that deliver into one folder.
+#include "finalize/create.h"
+#include "finalize/destination.h"
+#include "finalize/exec.h"
+#include "test-env/environment.h"
+#include "test-finalize/scanned_job.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace ktl::test;
+namespace fs = std::filesystem;
+
+struct Destination : testing::Test {
+    environment env;
+    temp_dir root{"/dev/shm"};
+    scanned_job early{root.path(), 2}, late{root.path(), 2}; // both of the name "book"
+    int outcome = 0;
+
+    static int build(const scanned_job &job, const finalize_ticket_t &ticket) {
+        job.enqueue(ticket);
+        return finalize_create_job_file(job.id);
+    }
+};
+
+TEST_F(Destination, TheSecondOfTwoJobsOfOneNameFails) {
+    early.enqueue({.merge = FINALIZE_MERGE_ALL});
+    late.enqueue({.merge = FINALIZE_MERGE_ALL});
+    ASSERT_EQ(finalize_create_job_file(early.id), 0);
+    ASSERT_EQ(finalize_exec_job_file(early.id, outcome), 0);
+    finalize_marker_move(early.id, finalize_marker::job, finalize_marker::ready);
+    EXPECT_EQ(finalize_create_job_file(late.id), 73);
+}
+
+TEST_F(Destination, AJobDoesNotOvertakeOneThatWouldHarmItsFiles) {
+    const struct {
+        const char *what;
+        finalize_ticket_t ticket;
+        bool is_built;
+        const char *folder; // of the early job, below the finalize path
+        int result;
+    } cases[] = {{"paused before its first file", {.merge = FINALIZE_MERGE_ALL}, true, "/book", 37},
+                 {"looks itself when it is built", {.merge = FINALIZE_MERGE_ALL}, false, "/book", 0},
+                 {"may overwrite", {}, false, "/book", 37},
+                 {"other files", {.merge = FINALIZE_MERGE_ALL}, true, "/book/volume 3", 0},
+                 {"is to empty the folder above", {.del_dst_dir = 1}, false, "/book/..", 37},
+                 {"beside it", {.del_dst_dir = 1}, false, "/atlas", 0}};
+    for (const auto &[what, ticket, is_built, folder, result] : cases) {
+        early.definition.image_path = early.out + folder;
+        early.save();
+        early.enqueue(ticket);
+        if (is_built) {
+            ASSERT_EQ(finalize_create_job_file(early.id), 0) << what;
+        }
+        ASSERT_TRUE(finalize_marker_move(early.id, finalize_marker::job, finalize_marker::paused));
+        EXPECT_EQ(build(late, {.merge = FINALIZE_MERGE_ALL}), result) << what;
+        finalize_marker_remove(early.id, {finalize_marker::paused});
+    }
+}
+
+TEST_F(Destination, ImagesAndTextsAreMergedApart) {
+    early.definition.text_files = {.on = true, .path = root / "texts"};
+    early.save();
+    fs::create_directories(early.destination);
+    fs::create_directories(root / "texts");
+    const std::string image = early.destination + "/book-0001.jpg", text = root / "texts/book-0001.txt";
+    const std::tuple<int, std::string, int> cases[] = {{0, image, 0},
+                                                       {0, text, 0},
+                                                       {FINALIZE_MERGE_ALL, image, 73},
+                                                       {FINALIZE_MERGE_ALL, text, 73},
+                                                       {FINALIZE_MERGE_IMAGES, image, 73},
+                                                       {FINALIZE_MERGE_IMAGES, text, 0},
+                                                       {FINALIZE_MERGE_TEXTS, image, 0},
+                                                       {FINALIZE_MERGE_TEXTS, text, 73}};
+    for (const auto &[merge, file, result] : cases) {
+        write_file(file, "earlier");
+        EXPECT_EQ(build(early, {.merge = merge}), result) << merge << file;
+        fs::remove(file);
+    }
+}
+
+TEST_F(Destination, AJobWithoutAnyOutputFails) {
+    early.use_formats({});
+    EXPECT_EQ(build(early, {}), 13);
+    early.definition.finalize_batch = "/bin/true";
+    early.save();
+    EXPECT_EQ(build(early, {}), 0);
+    EXPECT_EQ(build(early, {.delete_job = FINALIZE_THEN_DELETE}), 13);
+}
+
+} // namespace
