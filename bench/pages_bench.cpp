@@ -185,9 +185,9 @@ void import_turn_and_undo_100_megapixels(benchmark::State &state) {
         {"import_held_ms", [&] { ktl::img_mng::import_files(screen.self(), {file}); }},
         {"turn_held_ms", [] { ktl_script_signal_send("signal-img-mng-cmd", "rotate=90"); }},
         {"duplicate_held_ms", [] { ktl_script_signal_send("signal-img-mng-duplicate-image"); }},
-        {"delete_held_ms", [&] { tvk_img_mng_del(screen.manager, 0); }},
+        {"delete_held_ms", [&] { tvk_img_mng_del(screen.manager, false); }},
         {"undo_held_ms", [] { ktl_script_signal_send("signal-ktl-virtual-rescan-undo"); }},
-        {"delete_again_held_ms", [&] { tvk_img_mng_del(screen.manager, 0); }}};
+        {"delete_again_held_ms", [&] { tvk_img_mng_del(screen.manager, false); }}};
     for (auto _ : state)
         for (const auto &[name, start] : steps)
             state.counters[name] =

@@ -12,7 +12,6 @@
 
 struct global_prop_t {
     // The program
-    std::atomic<int> ktl_stop = 0;
     std::atomic<int> ktl_exit = 0;       // it is ending: every wait ends
     std::atomic<int> ktl_exit_quick = 0; // and without the usual questions
     std::atomic<int> lua_stop = 0;       // stops the running Lua script
@@ -23,14 +22,11 @@ struct global_prop_t {
 
     // Windows
     std::string workspace = "01";
-    std::atomic<int> workspace_hide = 0;
     // By name; empty where the user chose none.
     std::string path_user_view, path_user_icon, path_user_theme, path_user_language;
     double dialog_scale = 1.0;
     int icon_w = 24, icon_h = 24;
-    int set_popup_on_click = 1;
-    int set_popup_check_open = 0; // a parameter box looks for one that is open already
-    std::uint32_t disable = 0;    // of the main window: 1 menu, 2 settings, 4 control bar
+    std::uint32_t disable = 0; // of the main window: 1 menu, 2 settings, 4 control bar
     int sidebar_in_ktl = 0;
     int display_image_extensions = 0;
     int edip_user_script = 0; // the user's own scripts: for the scanner's panel
@@ -42,7 +38,6 @@ struct global_prop_t {
     int capture_path_in_job_name = 1;
     int finalize_path_in_job_name = 1;
     int no_job_index_dialog = 0;
-    int file_with_scanner_id = 0; // output files carry the scanner's id
 
     // Finalize
     int finalize_widget = 1; // the main program has its own queue
@@ -52,20 +47,27 @@ struct global_prop_t {
     // Scanner and images
     int scanner_wakeup = 0;
     int optVirtualRescan = 0;
-    int use_virtual_rescan_timer = 0;
-    int old_vr = 0; // virtual rescans by the simulated scanner
-    int asplit_deskew = 0;
-    std::uint32_t asplit_flags = 0; // of the automatic split
-    int rotation_mult = 100;        // angles in image commands are multiples of 1/100 degree
+    int old_vr = 0;          // virtual rescans by the simulated scanner
+    int rotation_mult = 100; // angles in image commands are multiples of 1/100 degree
 
     // Tests
     int batch_scan_test = 0;
-    int test_scan = 0;
     int signal_test = 0;
+    int asplit = 0; // offers the automatic split
+
+    // Set by options of the command line, which older start scripts may pass; nothing reads them.
+    int file_with_scanner_id = 0;
+    int asplit_deskew = 0;
+    std::uint32_t asplit_flags = 0;
+    int test_scan = 0;
     int finalize_unix_test = 0;
-    int asplit = 0;
     int enter_leave_debug = 0;
     int debug_signal_mutex = 0;
+
+    // Neither set nor read.
+    std::atomic<int> ktl_stop = 0, workspace_hide = 0;
+    int set_popup_on_click = 1, set_popup_check_open = 0;
+    int use_virtual_rescan_timer = 0;
 };
 extern global_prop_t global_prop;
 

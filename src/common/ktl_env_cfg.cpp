@@ -2,6 +2,7 @@
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
 #include "base/text/lingo.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env_parts.h"
 #include "common/modes.h"
@@ -186,9 +187,9 @@ int ktl_env_read_properties(ktl_env_t *env) {
 }
 
 std::string ktl_env_get_global_capture_path() {
-    return read_folder("KtlProperties.CapturePath", "DEFAULT_IMAGE_PATH");
+    return read_folder(cfg_key::capture_path, "DEFAULT_IMAGE_PATH");
 }
 
 std::string ktl_env_get_global_finalize_path() {
-    return read_folder("KtlProperties.FinalizePath", "DEFAULT_FINALIZED_IMAGES_PATH");
+    return read_folder(cfg_key::finalize_path, "DEFAULT_FINALIZED_IMAGES_PATH");
 }

@@ -145,7 +145,7 @@ constexpr status_t table[] = {
     {20017, message, lingo_text("status", "Scan stopped")},
     {20018, message, lingo_text("status", "Wait for rescan or delete. Press START button!")},
     {20019, message, lingo_text("status", "Waiting batch wait time")},
-    {20021, message, lingo_text("status", "Batch delay %d")},
+    {STATUS_BATCH_DELAY, message, lingo_text("status", "Batch delay %d")},
     {20022, warning, lingo_text("status", "Check preview %d")},
     {20023, warning, lingo_text("status", "Check image %d")},
     {20024, warning, lingo_text("status", "Scan %d")},
@@ -153,7 +153,7 @@ constexpr status_t table[] = {
     {20026, warning, lingo_text("status", "Transfer thumbnail finished")},
     {20027, warning, lingo_text("status", "Unknown status %d")},
     {20028, warning, lingo_text("status", "Check thumbnail %d")},
-    {20029, message, lingo_text("status", "Batch start delay %d")},
+    {STATUS_BATCH_START_DELAY, message, lingo_text("status", "Batch start delay %d")},
 };
 
 const status_t *find_status(int code) {
@@ -163,7 +163,7 @@ const status_t *find_status(int code) {
 
 // Codes whose number is a time that only the caller knows.
 bool takes_seconds(int code) {
-    return code == 20021 || code == 20029;
+    return code == STATUS_BATCH_DELAY || code == STATUS_BATCH_START_DELAY;
 }
 
 const char *class_word(int typ) {

@@ -11,8 +11,10 @@
 // Classes of a status.
 enum : int { STATUS_MESSAGE = 0, STATUS_ERROR = 1, STATUS_WARNING = 2 };
 
-// Gives the class and the text of a code. An unknown code is a warning. The texts of 20021 and 20029 still
-// hold the place of a number of seconds: see status_format.
+// Codes whose texts hold the place of a number of seconds: see status_format.
+enum : int { STATUS_BATCH_DELAY = 20021, STATUS_BATCH_START_DELAY = 20029 };
+
+// Gives the class and the text of a code. An unknown code is a warning.
 int status_get_str(int code, std::string &text);
 std::string status_text(int code); // the text alone
 // Puts a number into a text that may come from a translation. One without exactly one place for it stays.

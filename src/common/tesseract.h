@@ -12,8 +12,8 @@ struct key_val_t {
     std::string key, val;
 };
 
-// The folder of those files: the configured one, or after an update of the OCR program, whose version stands in
-// the folder's name, the newest that there is.
+// The folder of those files: the configured one, or after an update of the OCR program, whose version stands
+// in the folder's name, the newest that there is.
 std::string find_tessdata(const std::string &configured = "/usr/share/tesseract-ocr/4.00/tessdata");
 // Codes with their names in the user's language, sorted by name. None when the folder cannot be read.
 std::optional<std::vector<key_val_t>> get_tesseract_key_val_list(cstr path);

@@ -208,6 +208,18 @@ std::string removal_list_path(cstr capture_path) {
     return gen_path({capture_path, "log", "finalize-rem.job-pre"});
 }
 
+std::unordered_set<std::string> listed_outputs(cstr capture_path) {
+    std::unordered_set<std::string> files;
+    if (!tvk_exists(removal_list_path(capture_path)))
+        return files;
+    const job_log no_log;
+    command_reader reader(removal_list_path(capture_path), no_log);
+    for (statement_t statement; (statement = reader.next()).id != KEY_EOF;)
+        if (statement.id == KEY_DELETE_FILE)
+            files.insert(statement.texts[0]);
+    return files;
+}
+
 command_reader::command_reader(cstr path, const job_log &log)
     : log_(log), lex_(tvk_lex_new(&keywords, LEX_ESCAPES | LEX_SKIP_LF)) {
     std::shared_ptr<tvk_lex_buf_t> input = tvk_lex_buf_file_new(path);

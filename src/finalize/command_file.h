@@ -9,6 +9,7 @@
 
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 namespace ktl::finalize {
@@ -21,6 +22,8 @@ std::string append_note_path(cstr capture_path);
 bool remove_position_files(cstr capture_path);
 // The statements that delete the outputs of the last run.
 std::string removal_list_path(cstr capture_path);
+// These outputs. The other files that the statements make are steps on the way, which they may delete.
+std::unordered_set<std::string> listed_outputs(cstr capture_path);
 
 enum keyword : int {
     KEY_HEAD = 20000,

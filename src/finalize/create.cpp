@@ -1,5 +1,6 @@
 #include "finalize/create.h"
 
+#include "base/core/ascii.h"
 #include "base/core/format.h"
 #include "base/files/atomic_file.h"
 #include "base/files/copy.h"
@@ -9,6 +10,7 @@
 #include "base/text/lex_text.h"
 #include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "common/ktl_env.h"
 #include "common/ktl_home.h"
 #include "finalize/command_file.h"
@@ -53,6 +55,27 @@ bool is_complete(cstr command_file) {
            && std::string_view(end, 3) == "eof";
 }
 
+// Of files, whatever links lead there, and however a disk that ignores case spells them.
+std::unordered_set<std::string> places_of(const auto &files) {
+    std::unordered_set<std::string> places;
+    std::string folder, real_folder;
+    for (const std::string &file : files) {
+        if (std::string next = tvk_split_path(file).value_or("."); next != folder || real_folder.empty())
+            real_folder = finalize_real_folder(folder = next);
+        places.insert(to_lower(real_folder + tvk_split_file_part(file).value_or("")));
+    }
+    return places;
+}
+
+// The OCR program finds no page in a TIFF of tiles or of separate colours.
+bool needs_plain_copy(cstr image) {
+    const tiff_ptr tiff(tvk_read_img_format(image) == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
+    std::uint16_t planes = PLANARCONFIG_CONTIG;
+    return tiff
+           && (TIFFIsTiled(tiff.get())
+               || (TIFFGetField(tiff.get(), TIFFTAG_PLANARCONFIG, &planes) && planes != PLANARCONFIG_CONTIG));
+}
+
 class builder {
 public:
     builder(cstr jobid, ktl_cfg_t &marker, const finalize_stop_test_t &stop_test, const stop_flag *interrupt)
@@ -81,7 +104,9 @@ private:
     std::string text_file_statement(const name_page_t &page);
     void check_outputs();
     bool must_be_new(const std::string &file) const;
+    bool shares_files_with(const finalize_ticket_t &job) const;
     void check_earlier_jobs();
+    void mark_replaced_jobs() const;
     std::string removal_list() const;
     void write_deletion(bool has_list);
     void sync_script_files();
@@ -112,7 +137,7 @@ private:
     std::optional<trace_log> trace_;
     std::string image_path_, text_path_;
     std::unordered_set<std::string> text_files_;
-    bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false;
+    bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false, has_ocr_ = false;
     int images_left_ = 0, images_processed_ = 0;
 };
 
@@ -189,7 +214,7 @@ void builder::build_outputs() {
     selection_ = select_pages(capture_, ticket_.selection, log_);
     // The list keeps the name that the job began with.
     if (auto job = ktl_cfg_open_read(gen_path({job_files_path_, "job"})))
-        job_name_ = ktl_cfg_id_get_str(&job->item, "Job.JobName", "");
+        job_name_ = ktl_cfg_id_get_str(&job->item, cfg_key::job_name, "");
     if (job_name_.empty())
         job_name_ = selection_.head.job.str();
     for (const std::string &missing :
@@ -229,9 +254,11 @@ void builder::build_outputs() {
         head_ += *previous;
     }
     sync_script_files();
-    install(head_);
+    // First, since a run tells by it what has to be there in the end.
     if (tvk_copy_mem_to_file(removal_list(), removal_list_path(capture_), 0) != 0)
         log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path(capture_).c_str());
+    mark_replaced_jobs();
+    install(head_);
 }
 
 bool builder::run(const char *title, cstr function) {
@@ -255,7 +282,7 @@ std::shared_ptr<ktl_cfg_t> builder::read_typed(const std::string &file) const {
 
 void builder::load_script() {
     const std::string job_index = gen_path({job_files_path_, "job-index"});
-    if (read_typed(job_index)->item.items.empty())
+    if (!ktl_cfg_search_item(&read_typed(job_index)->item, "finalize_path"))
         log_.fail(FINALIZE_ERR_TYPED_VALUES, "ERROR: The values of the job are lost ->%s<-",
                   job_index.c_str());
     std::optional<std::string> chosen = ktl_gen_num_script_path(capture_);
@@ -281,6 +308,9 @@ void builder::load_script() {
     run_if_defined("init script", "init_script");
     script_.set("finalize_flags", ticket_.flags);
     run_if_defined("init finalize", "init_finalize");
+    has_ocr_ =
+        script_.has("__func_check_options__") && script_.run("__func_check_options__")
+        && (script_.number("__var_tesseract_check__") || script_.number("__var_tesseract_mpage_check__"));
     if (!script_.number("__var_trace_log_on__"))
         trace_.reset();
     has_text_files_ = script_.number("__var_text_file_on__") && script_.has("__func_text_file__");
@@ -461,6 +491,12 @@ void builder::describe_page(const img_list_entry_t &entry) {
     const page_file source = uses_special(entry) ? page_file::special : page_file::image;
     script_.set("image_src", path(source));
     script_.set("image_src_org", path(page_file::image));
+    if (has_ocr_ && entry.flag & IMG_FLAG_IMAGE && needs_plain_copy(path(page_file::image))) {
+        const std::string copy = gen_path({job_tmp_path(), "plain", id}) + ".tif";
+        put(statement("call unicode 0 0", {copy, format("foltif -s -p contig \"%s\" \"%s\"",
+                                                        path(page_file::image).c_str(), copy.c_str())}));
+        script_.set("image_src_org", copy);
+    }
     script_.set("preview_src", path(page_file::preview));
     script_.set("thumbnail_src", path(page_file::thumbnail));
     script_.set("info_src", path(page_file::info));
@@ -603,19 +639,33 @@ bool builder::must_be_new(const std::string &file) const {
            || ticket_.merge == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
 }
 
+bool builder::shares_files_with(const finalize_ticket_t &job) const {
+    const std::unordered_set<std::string> own = places_of(script_->file_check_list);
+    return std::ranges::any_of(places_of(listed_outputs(job.capture_path)),
+                               [&](const std::string &place) { return own.contains(place); });
+}
+
 // One that is paused or was overtaken may be yet to write the same files, and looks for no others by then.
 void builder::check_earlier_jobs() {
     for (const finalize_ticket_t &job : finalize_earlier_jobs(ticket_, image_path_)) {
         const bool is_built = is_complete(command_file_path(job.capture_path)),
                    has_begun = is_built && tvk_exists(position_file_path(job.capture_path));
-        const std::string files =
-            is_built ? tvk_read_file_to_mem(removal_list_path(job.capture_path)).value_or("") : "";
-        if ((!has_begun && !job.merge)
-            || std::ranges::any_of(script_->file_check_list, [&](const std::string &file) {
-                   return files.find(statement("delete_file", {file})) != files.npos;
-               }))
+        if ((!has_begun && !job.merge) || (is_built && shares_files_with(job)))
             log_.fail(FINALIZE_ERR_EARLIER_JOB, "ERROR: Job %s, which is not finished, writes to >%s<",
                       job.jobid.c_str(), job.image_path.c_str());
+    }
+}
+
+// A finalized job whose files this run takes has its book in the captures only. Who deletes finalized jobs
+// must not be offered that.
+void builder::mark_replaced_jobs() const {
+    if (ticket_.merge == FINALIZE_MERGE_ALL)
+        return;
+    for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ready)) {
+        std::optional<finalize_ticket_t> job = finalize_read_ticket(jobid, finalize_marker::ready);
+        if (job && finalize_lies_in(job->image_path, image_path_)
+            && (ticket_.del_dst_dir || shares_files_with(*job)))
+            finalize_mark_modified(jobid);
     }
 }
 

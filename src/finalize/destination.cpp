@@ -4,6 +4,7 @@
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
+#include "finalize/command_file.h"
 #include "finalize/job_script.h"
 
 #include <algorithm>
@@ -71,7 +72,7 @@ std::string finalize_path_above(cstr capture_path, cstr destination) {
     for (const std::string &path : finalize_paths(capture_path))
         if (finalize_lies_in(destination, path))
             return path;
-    return "";
+    return fs::path(finalize_real_folder(destination)).parent_path().parent_path().string();
 }
 
 bool finalize_holds_all_books(cstr capture_path, cstr folder) {
@@ -89,7 +90,8 @@ std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobi
 std::vector<finalize_ticket_t> finalize_earlier_jobs(const finalize_ticket_t &ticket, cstr folder) {
     std::vector<finalize_ticket_t> jobs = other_jobs(ticket.jobid);
     std::erase_if(jobs, [&](const finalize_ticket_t &job) {
-        return std::tie(job.create_time, job.jobid) > std::tie(ticket.create_time, ticket.jobid)
+        return (std::tie(job.create_time, job.jobid) > std::tie(ticket.create_time, ticket.jobid)
+                && !tvk_exists(ktl::finalize::command_file_path(job.capture_path)))
                || !(finalize_lies_in(job.image_path, folder)
                     || (job.del_dst_dir && finalize_lies_in(folder, job.image_path)));
     });

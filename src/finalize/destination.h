@@ -9,7 +9,7 @@ std::string finalize_real_folder(cstr path);
 bool finalize_lies_in(cstr folder, cstr outer);
 
 // The finalize path of a job, or that of the set-up: the folder under which the books of all jobs go. It is
-// the one of them in which the destination lies, and empty when there is none.
+// the one of them in which the destination lies. A job that names a place of its own has the folder above it.
 std::string finalize_path_above(cstr capture_path, cstr destination);
 // Whether a folder is such a finalize path or lies above one: whoever empties it takes the books of other
 // jobs.
@@ -18,7 +18,8 @@ bool finalize_holds_all_books(cstr capture_path, cstr folder);
 // The other jobs that wait, run or are paused, and deliver into this folder or one below it. Their tickets
 // name the destination as `image_path`.
 std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid);
-// The same for jobs that were queued before this one, and with those that are to empty a folder above.
+// The same for jobs that were queued before this one or are built already, and with those that are to empty a
+// folder above.
 std::vector<finalize_ticket_t> finalize_earlier_jobs(const finalize_ticket_t &ticket, cstr folder);
 
 struct finalize_contents_t {

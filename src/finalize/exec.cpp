@@ -34,6 +34,7 @@ run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t
     : jobid_(jobid.str()),
       capture_path_(ticket.capture_path),
       noted_folder_(ticket.image_folder),
+      merge_(ticket.merge),
       stop_test_(stop_test),
       interrupt_(interrupt),
       collect_errors_(finalize_prop.error_collection_mode) {}
@@ -61,7 +62,8 @@ int run::execute(int &outcome) {
     }
     list_.reset();
     lock_.reset();
-    if (result == FINALIZE_DESTROYED || result == FINALIZE_PAUSED) // the next run needs the folder as it is
+    if (result == FINALIZE_DESTROYED || result == FINALIZE_PAUSED // the next run needs the folder as it is
+        || result == FINALIZE_ERR_NO_DESTINATION)                 // where it would be moved to
         return result;
     if (move_log_files_) {
         log_.line("move log files to image dir");

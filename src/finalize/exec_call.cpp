@@ -83,10 +83,11 @@ void run::call(callpar_t call) {
     log_.line("finalize_exec_call(1) >%s<>%s<", call.prg.c_str(), call.dstfile.c_str());
     output_.clear();
     int result = FINALIZE_OK;
+    // Before what removes the file of a failed call: it may be another job's.
+    const bool has_folder = !call.dstfile.empty() && make_folder_for(call.dstfile);
     try {
         if (call.dstfile.empty())
             log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(157): dstfile null ptr");
-        bool has_folder = make_folder_for(call.dstfile);
         if (skip_recovered("move", is_whole(call.dstfile)))
             return;
         if (call.prg.empty())
@@ -96,6 +97,7 @@ void run::call(callpar_t call) {
                       cstr(tvk_split_path(call.dstfile)).c_str());
         prepare_call(call);
         result = attempt_call(call);
+        check_destination(); // else the output lies in the empty folder where a disk was mounted
     } catch (const failure &failed) {
         result = failed.code;
     }
@@ -150,10 +152,13 @@ void run::prepare_call(callpar_t &call) {
 int run::attempt_call(const callpar_t &call) {
     std::string command = call.parameter.empty() ? call.prg : call.prg + ' ' + call.parameter;
     log_.line("finalize_exec_call(2) >%s<", command.c_str());
+    std::vector<std::string> args = gen_argv(command);
+    if (!args.empty() && args.back() == call.dstfile) // its folder is there, or must not be made again
+        std::erase(args, "-create-dir");
     int result = FINALIZE_OK;
     for (int retries = call.retry;; retries--) {
         tvk_unlink(call.dstfile);
-        result = run_program(gen_argv(command), call.logfile);
+        result = run_program(args, call.logfile);
         if (std::string made = cstr(call.tmpfile).not_empty().value_or(call.dstfile);
             result == FINALIZE_OK && is_useless(made, call.dstfile)) {
             output_ += "ERROR: no whole image or PDF " + made;

@@ -19,20 +19,6 @@ bool is_same(const struct stat &a, const struct stat &b) {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
 }
 
-// What the build has listed for removal by the next run. The other files that the statements make are steps
-// on the way, which they may delete.
-std::unordered_set<std::string> final_outputs(cstr removal_list) {
-    std::unordered_set<std::string> files;
-    if (!tvk_exists(removal_list))
-        return files;
-    job_log no_log;
-    command_reader reader(removal_list, no_log);
-    for (statement_t statement; (statement = reader.next()).id != KEY_EOF;)
-        if (statement.id == KEY_DELETE_FILE)
-            files.insert(statement.texts[0]);
-    return files;
-}
-
 // Where the file system of a folder is mounted.
 std::string mount_point_of(cstr folder) {
     fs::path place = fs::path(finalize_real_folder(folder)).parent_path();
@@ -72,7 +58,7 @@ void run::open_destination() {
     if (!make_folder(folder)) // the statement that needs it fails
         return;
 
-    final_outputs_ = final_outputs(removal_list_path(capture_path_));
+    final_outputs_ = listed_outputs(capture_path_);
     destination_.reset(tvk_open(folder, O_PATH | O_DIRECTORY));
     struct stat status {};
     ::fstat(destination_.get(), &status);
@@ -103,8 +89,13 @@ void run::check_destination() const {
 }
 
 // A folder that holds outputs already is never made again, since they would be missing in it.
-void run::begin_output(const std::string &file, const std::string &folder) {
-    outputs_.insert(file);
+void run::begin_output(const std::string &file, const std::string &folder, bool is_text) {
+    // The build has looked for it, but another workstation may have been faster. An earlier run may have made
+    // it, even if it was killed before it could note that.
+    const bool must_be_new =
+        merge_ == FINALIZE_MERGE_ALL || merge_ == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
+    if (outputs_.insert(file).second && must_be_new && noted_folder_.empty() && tvk_exists(file))
+        log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: File >%s< exist", file.c_str());
     bool was_written = !output_folders_.insert(folder).second || (recovered() && !after_power_cut());
     if ((was_written && !tvk_exists(folder)) || (recovered() && is_renumbered_ && !tvk_exists(file)))
         log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: the outputs have gone from >%s<", folder.c_str());

@@ -62,10 +62,10 @@ bool run::make_folder(const std::string &folder) {
     return S_ISDIR(status.st_mode);
 }
 
-bool run::make_folder_for(const std::string &file) {
+bool run::make_folder_for(const std::string &file, bool is_text) {
     const std::string folder = folder_of(file);
     if (final_outputs_.contains(file))
-        begin_output(file, folder);
+        begin_output(file, folder, is_text);
     return make_folder(folder);
 }
 
@@ -157,7 +157,7 @@ void run::text_file(const std::string &path, const std::string &text) {
     log_.line("finalize_exec_text_file >%s<", path.c_str());
     if (!tvk_split_path(path) || !tvk_split_file_part(path))
         log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(118): split file >%s<", path.c_str());
-    if (!make_folder_for(path))
+    if (!make_folder_for(path, true))
         log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(119): create dir >%s<", folder_of(path).c_str());
     if (skip_recovered("text_file", is_whole(path)))
         return;

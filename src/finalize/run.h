@@ -49,12 +49,12 @@ private:
     // exec_destination.cpp
     void open_destination();
     void check_destination() const;
-    void begin_output(const std::string &file, const std::string &folder);
+    void begin_output(const std::string &file, const std::string &folder, bool is_text);
     void check_outputs(bool captures_go);
 
     // exec_files.cpp
     bool make_folder(const std::string &folder);
-    bool make_folder_for(const std::string &file);
+    bool make_folder_for(const std::string &file, bool is_text = false);
     void sync_written();
     void transfer(const statement_t &statement);
     void copy_folder(const std::string &src, const std::string &dst);
@@ -76,6 +76,7 @@ private:
 
     const std::string jobid_, capture_path_;
     const std::string noted_folder_; // the identity of the outputs' folder for an earlier run
+    const int merge_;
     const finalize_stop_test_t &stop_test_;
     const stop_flag *interrupt_;
     const bool collect_errors_;

@@ -1,4 +1,5 @@
-// Scales the source rectangle into the destination rectangle.
+// Scales the source rectangle into the destination rectangle. No program uses this module;
+// the views have their pictures from image/pyramid.h.
 //
 // The methods differ in speed and looks: nearest neighbour, bilinear (up to a reduction by 2), and a box
 // filter for stronger reductions. "8" is one byte a pixel, "24" three channels in `bpp` bytes. A missing

@@ -4,6 +4,7 @@
 #include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "common/ktl_home.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_files.h"
@@ -39,7 +40,7 @@ std::string job_name(cstr capture) {
     const auto folder =
         tvk_exists(gen_path({capture, "job"})) ? ktl_cfg_gen_job_files_path(capture) : std::nullopt;
     std::shared_ptr<ktl_cfg_t> job = folder ? ktl_cfg_open_read(gen_path({folder, "job"})) : nullptr;
-    return job ? ktl_cfg_id_get_str(&job->item, "Job.JobName", "") : "";
+    return job ? ktl_cfg_id_get_str(&job->item, cfg_key::job_name, "") : "";
 }
 
 // The files tell what the page has: they may be newer than a trace that ends early.

@@ -140,7 +140,7 @@ private:
         int mode, place;
         origin from;
         std::vector<new_page> pages;
-        std::vector<std::string> files; // stored so far, without the info files, which are written anew
+        std::vector<std::string> files; // stored so far
 
         bool rescans() const { return mode == IMG_MODE_VIRTUAL_RESCAN; }
         bool replaces() const { return mode == IMG_MODE_REPLACE || rescans(); }

@@ -1,5 +1,6 @@
 // The scan transaction: how new pages come into a job.
 #include "base/core/log.h"
+#include "base/files/atomic_file.h"
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
@@ -12,7 +13,6 @@
 #include <atomic>
 #include <ctime>
 #include <fcntl.h>
-#include <future>
 #include <ranges>
 
 using namespace ktl::pages;
@@ -47,7 +47,15 @@ bool store_file(const img_data_t &data, const std::string &target) {
         return (data.action == IMG_ACTION_MOVE_SYNCED || img_store_sync_file(data.file))
                && tvk_move_file(data.file, target) == 0;
     // A file that is said to be in place and is not is copied there.
-    return tvk_copy_file(data.file, target, COPY_SHARED) == 0 && img_store_sync_file(target);
+    return tvk_copy_file(data.file, target, COPY_SHARED) == 0
+           && (data.action == IMG_ACTION_COPY || img_store_sync_file(target));
+}
+
+// Brings the contents to disk, and leaves that of the name to the caller.
+bool replace_contents(ktl_cfg_t &info, const std::string &file) {
+    atomic_file output(file);
+    return output.stream() && ktl_cfg_write_func(output.stream(), info) == KTL_CFG_OK
+           && std::fflush(output.stream()) == 0 && ::fsync(output.fd()) == 0 && !output.commit(false);
 }
 
 } // namespace
@@ -156,8 +164,7 @@ bool img_store::put_data(const img_data_t &data) {
     if (!store_file(data, target))
         return refuse("put_data", ("store " + *data.file).c_str());
 
-    if (data.typ != IMG_DATA_INFO)
-        transaction_->files.push_back(target);
+    transaction_->files.push_back(target);
     for (const content_kind &kind : contents)
         if (kind.typ == data.typ)
             page.flag |= kind.flag;
@@ -221,7 +228,8 @@ bool img_store::write_info(new_page &page) {
         ktl_cfg_id_set_str(&info->item, "user_name", page.user_name);
     page.entry.dst = ktl_cfg_id_get_str(&info->item, "user_name", "");
     page.entry.flag |= IMG_FLAG_INFO;
-    return ktl_cfg_write(info.get()) == 0;
+    transaction_->files.push_back(file);
+    return replace_contents(*info, file);
 }
 
 // Everything that has to be on disk before the list may name the pages.
@@ -248,8 +256,6 @@ bool img_store::finish_pages() {
         if (!share_original(capture_, version_owner(cut_from_), part.image.str()))
             return refuse("commit", "save version");
     }
-    // The names of the other files go to disk while the info files are written.
-    const std::future<void> named = std::async([&open] { sync_folders(open.files); });
     if (!std::ranges::all_of(open.pages, [&](new_page &page) { return write_info(page); }))
         return refuse("commit", "write info file");
     // What is typed on a part from now on is told by the difference.
@@ -257,7 +263,7 @@ bool img_store::finish_pages() {
         if (const std::string id = part.entry.image.str();
             !carry_texts(capture_, id, version_id(id, 0), {"user_name", "user_text"}))
             return refuse("commit", "write info file");
-    named.wait();
+    sync_folders(open.files);
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "common/ktl_home.h"
 #include "img-list/page_files.h"
 #include "img-list/page_index.h"
+#include "img-list/page_info.h"
 #include "img-name/image_info.h"
 #include "img-name/img_msg.h"
 #include "img-name/name.h"
@@ -68,6 +69,12 @@ std::string page_names::run_script(int place) {
     name_set_image_src(script, id);
     if (name_get_image_info(script, id, script.job_id) != 0)
         return id;
+    if (page.flag & IMG_FLAG_VIRTUAL_RESCAN) // finalize writes a changed page in the format of its scan
+        if (const auto format =
+                page_info_get(ktl::pages::path_of(store_.capture(), IMG_DATA_INFO,
+                                                  page.image_version ? ktl::pages::version_id(id, 0) : id),
+                              "format"))
+            name_sym_put_val(script, "image_ext", *format);
     page_indexe_read_result(script, template_, id);
     script.new_msg = 0;
     const int result = name_exec_script(&script, NAME_EXEC_PAGE, "__func_generate_display_names__",

@@ -9,6 +9,7 @@
 #include "base/text/min_lex.h"
 #include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "job/convert_symbols.h"
@@ -189,11 +190,11 @@ bool write_settings(cstr dir, cstr main_window, cstr scan_tool, std::initializer
 }
 
 void set_identity(ktl_cfg_handle_t root, cstr name, cstr templ_id, int create_time) {
-    ktl_cfg_id_set_int(root, "Job.CreateTime", create_time);
-    ktl_cfg_id_set_str(root, "Job.JobName", name);
-    ktl_cfg_id_set_str(root, "Job.ShortInfo", converted_info);
-    ktl_cfg_id_set_str(root, "Job.JobTemplateName", templ_id);
-    ktl_cfg_id_set_str(root, "Job.JobTemplateId", templ_id);
+    ktl_cfg_id_set_int(root, cfg_key::job_created, create_time);
+    ktl_cfg_id_set_str(root, cfg_key::job_name, name);
+    ktl_cfg_id_set_str(root, cfg_key::job_info, converted_info);
+    ktl_cfg_id_set_str(root, cfg_key::job_template_name, templ_id);
+    ktl_cfg_id_set_str(root, cfg_key::job_template_id, templ_id);
 }
 
 bool convert_job_index(cstr capture_path, cstr dir) {
@@ -208,6 +209,9 @@ bool convert_job_index(cstr capture_path, cstr dir) {
     };
     if (info && !info->error) {
         ktl_cfg_var_foreach(&info->item, "NameVariables", take);
+        // Older versions had one for all jobs.
+        if (!ktl_cfg_search_item(&values.item, "finalize_path"))
+            ktl_cfg_id_set_str(&values.item, "finalize_path", ktl_env_get_global_finalize_path());
         if (ktl::replace_cfg_file(values, to) == 0)
             return true;
     }
@@ -219,10 +223,10 @@ bool convert_definition(const old_file &old, const std::string &capture_path, co
                         bool in_use) {
     auto identity = [&](ktl_cfg_handle_t root) {
         set_identity(root, name, converted, old.number("JOB_CREATE_TIME"));
-        ktl_cfg_id_set_int(root, "Job.JobModificationTime", old.number("JOB_MOD_TIME"));
-        ktl_cfg_id_set_int(root, "Job.KtlVersionId", 510);
-        ktl_cfg_id_set_int(root, "Job.ImageCount", old.number("IMAGE_COUNT"));
-        ktl_cfg_id_set_str(root, "Job.JobId", name);
+        ktl_cfg_id_set_int(root, cfg_key::job_modified, old.number("JOB_MOD_TIME"));
+        ktl_cfg_id_set_int(root, cfg_key::job_version, 510);
+        ktl_cfg_id_set_int(root, cfg_key::job_images, old.number("IMAGE_COUNT"));
+        ktl_cfg_id_set_str(root, cfg_key::job_id, name);
     };
     auto origin = [&](ktl_cfg_handle_t root) {
         ktl_cfg_id_set_int(root, "job_create_time", int(std::time(nullptr)));
@@ -320,8 +324,8 @@ void convert_defaults(cstr new_template_dir) {
                             gen_path({new_template_dir, tvk_del_cmp_file_ext(name, "skv-job-templ")}));
     for (auto [id, symbol] : {std::pair{"KtlProperties.ScannerAddress", "DEFAULT_SCANNER"},
                               {"KtlProperties.ScannerProxy", "DEFAULT_PROXY"},
-                              {"KtlProperties.CapturePath", "DEFAULT_IMAGE_PATH"},
-                              {"KtlProperties.FinalizePath", "DEFAULT_FINALIZED_IMAGES_PATH"}})
+                              {cfg_key::capture_path, "DEFAULT_IMAGE_PATH"},
+                              {cfg_key::finalize_path, "DEFAULT_FINALIZED_IMAGES_PATH"}})
         ktl_env_cfg_set_str(nullptr, id, ktl_env_get(nullptr, symbol));
 
     std::string from = gen_path({KTL_ENV->home_500, "templates/scanner"});

@@ -9,6 +9,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "common/modes.h"
@@ -187,7 +188,7 @@ int tvk_job_create_job_info_file(cstr job_id, cstr capture_path) {
 
 int tvk_job_update_job_file(cstr dir, cstr job_id, cstr name, cstr info) {
     return update_job(dir, [&](ktl_cfg_handle_t job) {
-        for (auto [key, value] : {std::pair{"Job.JobId", job_id}, {"Job.JobName", name}})
+        for (auto [key, value] : {std::pair{cfg_key::job_id, job_id}, {cfg_key::job_name, name}})
             if (!value.none())
                 ktl_cfg_id_set_str(job, key, value);
         if (!info.none())

@@ -10,6 +10,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "job/job_files.h"
@@ -66,9 +67,9 @@ void name_fault(job_summary_t &summary) {
 
 // What the program that closed the job last left beside its definition.
 void take_last_use(job_summary_t &summary, ktl_cfg_handle_t last_use, int version) {
-    summary.modified = date_of(last_use, "Job.JobModificationTime");
-    summary.images = ktl_cfg_id_get_int(last_use, "Job.ImageCount", 0);
-    version = ktl_cfg_id_get_int(last_use, "Job.KtlVersionId", version);
+    summary.modified = date_of(last_use, cfg_key::job_modified);
+    summary.images = ktl_cfg_id_get_int(last_use, cfg_key::job_images, 0);
+    version = ktl_cfg_id_get_int(last_use, cfg_key::job_version, version);
     summary.version = std::ranges::count(known_versions, version)
                           ? ktl::format("%d.%d", version / 100, version / 10 % 10)
                           : ktl::format("%03d", version);
@@ -190,14 +191,14 @@ job_summary_t job_summary_read(cstr job_file, cstr capture_path, int version) {
         return summary;
     }
     ktl_cfg_handle_t job = &definition->item;
-    version = ktl_cfg_id_get_int(job, "Job.KtlVersionId", version);
+    version = ktl_cfg_id_get_int(job, cfg_key::job_version, version);
     summary.version = ktl::format("%03d", version);
-    summary.name = ktl_cfg_id_get_str(job, "Job.JobName", "");
-    summary.info = ktl_cfg_id_get_str(job, "Job.ShortInfo", "");
-    summary.templ_id = ktl_cfg_id_get_str(job, "Job.JobTemplateId", "");
-    summary.created = date_of(job, "Job.CreateTime");
-    summary.modified = date_of(job, "Job.JobModificationTime");
-    summary.images = ktl_cfg_id_get_int(job, "Job.ImageCount", 0);
+    summary.name = ktl_cfg_id_get_str(job, cfg_key::job_name, "");
+    summary.info = ktl_cfg_id_get_str(job, cfg_key::job_info, "");
+    summary.templ_id = ktl_cfg_id_get_str(job, cfg_key::job_template_id, "");
+    summary.created = date_of(job, cfg_key::job_created);
+    summary.modified = date_of(job, cfg_key::job_modified);
+    summary.images = ktl_cfg_id_get_int(job, cfg_key::job_images, 0);
     if (std::shared_ptr<ktl_cfg_t> info = read_cfg(gen_path({capture_path, "job/job-info"}))) {
         summary.user = ktl_cfg_id_get_str(&info->item, "job_create_user", "");
         summary.ktl_user = ktl_cfg_id_get_str(&info->item, "ktl_job_create_user", "");

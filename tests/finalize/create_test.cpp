@@ -234,6 +234,24 @@ TEST_F(Finalize, AnImportedPageIsRecognisedAtItsOwnResolution) {
                 testing::ContainsRegex("0004-ocr[^\n]* --dpi 300 .*0005-ocr[^\n]* --dpi 600 "));
 }
 
+TEST_F(Finalize, EveryTiffIsRecognised) {
+    for (const sample_image &page : {sample_image{.width = 400, .height = 300, .tile = 64},
+                                     {.width = 400, .height = 300, .planar_separate = true}}) {
+        scanned_job book(root / std::to_string(page.tile), 0);
+        write_tiff(root / "scan", page);
+        book.import_page(root / "scan");
+        for (image_files_info_t &format : book.definition.formats)
+            format.name = format.prefix;
+        book.use_formats({"image", "tesseract", "tesseract_mpage"});
+        book.enqueue();
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
+        EXPECT_EQ(read_file(book.destination + "/image.tif"), read_file(root / "scan"));
+        for (const char *name : {"tesseract.pdf", "tesseract_mpage.pdf"})
+            EXPECT_EQ(page_widths(book.destination + '/' + name), "96 ") << name;
+    }
+}
+
 TEST_F(Finalize, AJobThatIsOpenElsewhereIsLeftAloneAndCannotBeOpenedMeanwhile) {
     {
         std::unique_ptr<tvk_lock_t> other_program = img_list_lock(job.place.capture_path);
@@ -476,6 +494,8 @@ TEST_F(Finalize, ADamagedJobFailsAndKeepsItsCaptures) {
          56},
         {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/job-index", ""); }, 27},
         {"image", [](scanned_job &damaged) { fs::remove(damaged.dir + "/job-index"); }, 27},
+        {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/job-index", "string shelf \"B\""); },
+         27}, // its book would go to a folder that nobody chose
         {"image",
          [](scanned_job &damaged) {
              fs::create_directories(damaged.in_capture("cmd/0000"));

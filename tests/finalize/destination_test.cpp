@@ -34,6 +34,45 @@ TEST_F(Destination, TheSecondOfTwoJobsOfOneNameFails) {
     EXPECT_EQ(finalize_create_job_file(late.id), 73);
 }
 
+// The queue of one workstation does not know the jobs of another.
+TEST_F(Destination, TheSlowerOfTwoWorkstationsLeavesTheBookOfTheOther) {
+    const finalize_ticket_t ticket{.delete_job = FINALIZE_THEN_DELETE, .merge = FINALIZE_MERGE_ALL};
+    ASSERT_EQ(build(early, ticket), 0);
+    finalize_marker_move(early.id, finalize_marker::job, finalize_marker::ready);
+    ASSERT_EQ(build(late, ticket), 0);
+    finalize_marker_move(early.id, finalize_marker::ready, finalize_marker::job);
+    ASSERT_EQ(finalize_exec_job_file(early.id, outcome), 0);
+    const file_tree delivered = read_tree(early.destination);
+    EXPECT_EQ(finalize_exec_job_file(late.id, outcome), 73);
+    EXPECT_EQ(read_tree(early.destination), delivered);
+    EXPECT_TRUE(fs::exists(late.image_of(1)));
+}
+
+TEST_F(Destination, AFinalizedJobWhoseFilesAreTakenCountsAsModified) {
+    early.use_formats({"image"});
+    for (auto [ticket, marker] : {std::pair(finalize_ticket_t{}, finalize_marker::modified),
+                                  {{.del_dst_dir = 1}, finalize_marker::modified},
+                                  {{.merge = FINALIZE_MERGE_ALL}, finalize_marker::ready}}) {
+        fs::remove_all(early.destination);
+        ASSERT_EQ(build(early, {}), 0);
+        ASSERT_EQ(finalize_exec_job_file(early.id, outcome), 0);
+        finalize_marker_move(early.id, finalize_marker::job, finalize_marker::ready);
+        late.use_formats({ticket.merge ? "folpdf" : "image"});
+        EXPECT_EQ(build(late, ticket), 0);
+        EXPECT_TRUE(finalize_marker_exists(early.id, marker)) << ticket.merge << ticket.del_dst_dir;
+        finalize_marker_remove(early.id, {marker});
+    }
+}
+
+TEST_F(Destination, AJobOvertakenInItsPauseKeepsItsFiles) {
+    fs::create_directory_symlink(early.out, root / "link");
+    early.definition.image_path = root / "link/book";
+    early.save();
+    ASSERT_EQ(build(late, {.merge = FINALIZE_MERGE_ALL}), 0);
+    finalize_marker_move(late.id, finalize_marker::job, finalize_marker::paused);
+    EXPECT_EQ(build(early, {.merge = FINALIZE_MERGE_ALL}), 37);
+}
+
 TEST_F(Destination, AJobDoesNotOvertakeOneThatWouldHarmItsFiles) {
     const struct {
         const char *what;

@@ -340,10 +340,23 @@ TEST_F(Exec, OnlyABatchScriptMayCarryPagesOffThatAreThenDeleted) {
 
 TEST_F(Exec, AMissingFinalizePathIsNotMade) {
     fs::remove_all(job.out);
-    job.enqueue();
-    ASSERT_EQ(finalize_create_job_file(job.id), 0);
-    EXPECT_EQ(run(), FINALIZE_ERR_NO_DESTINATION);
-    EXPECT_FALSE(fs::exists(job.out));
+    const std::string share = root / "share";
+    for (auto [path, top] : {std::pair(job.definition.image_path, job.out), {share + "/book", share}}) {
+        job.definition.image_path = path;
+        job.save();
+        job.enqueue();
+        ASSERT_EQ(finalize_create_job_file(job.id), 0);
+        EXPECT_EQ(run(), FINALIZE_ERR_NO_DESTINATION);
+        EXPECT_FALSE(fs::exists(top));
+    }
+}
+
+TEST_F(Exec, NothingStaysInTheEmptyFolderWhereADiskWasMounted) {
+    EXPECT_EQ(run(R"(move_log_files start "file-list"
+                     call 0 0 "OUT/1" "sh -c 'mv OUT ROOT/disk; mkdir OUT; touch OUT/1'")"),
+              FINALIZE_ERR_NO_DESTINATION);
+    EXPECT_TRUE(fs::is_empty(job.destination));
+    EXPECT_TRUE(fs::exists(job.image_of(1)));
 }
 
 TEST_F(Exec, CollectedErrorsBecomeMessagesAndSaveTheCaptures) {

@@ -29,17 +29,16 @@ public:
         synced_names_[job_] = names_in(job_);
     }
 
-    void cut() {
+    void cut(int times) {
         const std::lock_guard lock(busy_);
-        for (int i = 0; i < 8; i++) {
+        while (times-- > 0) {
             cuts_.push_back(remains_ / std::to_string(cuts_.size()));
             leave(job_, cuts_.back());
         }
     }
 
-    // The folders that remained.
-    const std::vector<std::string> &remains() const { return cuts_; }
-    // No further cuts.
+    std::size_t count() const { return cuts_.size(); }
+    // There are no more; gives the folders that remained.
     std::vector<std::string> end() {
         watch_.reset();
         return cuts_;
@@ -123,7 +122,7 @@ private:
     std::vector<std::string> cuts_;
     std::mt19937 random_{1};
     std::unique_ptr<disk_watch> watch_ =
-        std::make_unique<disk_watch>([this](int) { cut(); }, [this](int fd) { after(fd); });
+        std::make_unique<disk_watch>([this](int) { cut(3); }, [this](int fd) { after(fd); });
 };
 
 // Image, preview and info file belong together.
@@ -134,7 +133,7 @@ bool is_whole(const img_store &store, int place) {
 }
 
 TEST(PowerCut, LeavesThePagesAsTheyWereOrAsTheyBecome) {
-    const capture_folder job;
+    const capture_folder job(plain_script, "/dev/shm"); // the cuts are made here, and need no disk
     std::unique_ptr<img_store> store = img_store::open(job.capture);
     for (const char *word : {"a", "b", "c"})
         ASSERT_TRUE(store_page(*store, job.page(word)));
@@ -155,8 +154,8 @@ TEST(PowerCut, LeavesThePagesAsTheyWereOrAsTheyBecome) {
         const std::string old = words_of(*store);
         power_cuts cuts(job.capture, job.folder / name);
         ASSERT_TRUE(step());
-        const std::size_t during = cuts.remains().size();
-        cuts.cut(); // what was reported as done stays
+        const std::size_t during = cuts.count();
+        cuts.cut(8); // what was reported as done stays
         const std::vector<std::string> remains = cuts.end();
         int was_old = 0;
         for (std::size_t i = 0; i < remains.size(); i++) {

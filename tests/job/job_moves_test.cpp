@@ -171,6 +171,8 @@ TEST_F(JobMoves, ConvertsAnOldJob) {
     EXPECT_EQ(definition.functions.at(0).body,
               "{\n  if (1) { sprintf(image_name, \"p%d\", image_number); }\n\n  return(image_name);\n}");
     EXPECT_EQ(ktl_cfg_get_str_from_file(dir, "job-index", "shelf", ""), "B 12");
+    EXPECT_EQ(ktl_cfg_get_str_from_file(dir, "job-index", "finalize_path", ""),
+              ktl_env_get_global_finalize_path()); // else its book would go to a folder that nobody chose
     EXPECT_EQ(tvk_read_file_to_mem(dir + "/ktl-hotkeys"), "keys");
 
     put(old_capture + "/file-list", "with later pages");

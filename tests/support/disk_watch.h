@@ -9,7 +9,7 @@
 
 namespace ktl::test {
 
-// While it lives, these are called around every wait, by the thread that waits. One at a time.
+// While it lives, these are called around every wait, by the thread that waits. There is one at a time.
 class disk_watch {
 public:
     using func = std::function<void(int fd)>;

@@ -82,7 +82,8 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
     ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("global-symbols", "Global Symbols"));
-    GtkWidget *fields = tvk_script_from_mem(ktl::format(SCRIPT, find_tessdata().c_str()), "script-global-symbols", nullptr);
+    GtkWidget *fields =
+        tvk_script_from_mem(ktl::format(SCRIPT, find_tessdata().c_str()), "script-global-symbols", nullptr);
     gtk_box_set_homogeneous(GTK_BOX(dialog->m.user_area), FALSE);
     gtk_box_pack_start(GTK_BOX(dialog->m.user_area), fields, TRUE, TRUE, 5);
 

@@ -9,6 +9,8 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
+#include <algorithm>
+
 namespace {
 
 bool is_field(GtkWidget *widget, const char *type_name) {

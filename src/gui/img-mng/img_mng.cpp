@@ -45,24 +45,24 @@ int last_shown(const TvkImgMng &self) {
 }
 
 // The operator's own choice of a page.
-int go_to(TvkImgMng &self, int place) {
+bool go_to(TvkImgMng &self, int place) {
     if (refuses(self) || !count(self))
-        return 0;
+        return false;
     self.m.behind_inserted = self.m.behind_scanned = nullptr;
     show_page(self, place);
-    return 1;
+    return true;
 }
 
-int move_by(TvkImgMng &self, int steps, int direction) {
+bool move_by(TvkImgMng &self, int steps, int direction) {
     auto &m = self.m;
     if (refuses(self) || !m.store || !m.store->has(m.current + direction))
-        return 0;
+        return false;
     if (steps < 1)
         m.first += direction * views(self);
     return go_to(self, m.current + direction * std::min(steps < 1 ? views(self) : steps, count(self)));
 }
 
-int find(GtkWidget *widget, search kind, bool from_start) {
+bool find(GtkWidget *widget, search kind, bool from_start) {
     static constexpr std::pair<std::uint32_t img_list_entry_t::*, std::uint32_t> wanted[] = {
         {&img_list_entry_t::flag, IMG_FLAG_IMAGE | IMG_FLAG_PREVIEW},
         {&img_list_entry_t::uflags, IMG_UFLAG_MARKED},
@@ -70,12 +70,13 @@ int find(GtkWidget *widget, search kind, bool from_start) {
         {&img_list_entry_t::flag, IMG_FLAG_MESSAGE}};
     TvkImgMng &self = manager(widget);
     if (refuses(self))
-        return 0;
+        return false;
     int &place = self.m.found[kind];
     for (place = from_start ? 1 : place + 1; place <= count(self); place++)
         if (self.m.store->entry(place).*wanted[kind].first & wanted[kind].second)
             return go_to(self, place);
-    return place = 0;
+    place = 0;
+    return false;
 }
 
 // Applies an edit of the operator; when that is not possible the page shows again what it has.
@@ -403,15 +404,14 @@ void tvk_img_mng_on_change(GtkWidget *widget, std::function<void()> changed) {
     manager(widget).m.on_change = std::move(changed);
 }
 
-int tvk_img_mng_set_status_func(GtkWidget *widget, status_func_t func) {
+void tvk_img_mng_set_status_func(GtkWidget *widget, status_func_t func) {
     auto &m = manager(widget).m;
     m.status_func = std::move(func);
     for (GtkWidget *cell : m.cells)
         tvk_view_set_status_func(tvk_img_view_get_view(cell), m.status_func);
-    return 1;
 }
 
-int tvk_img_mng_refresh_viewer(GtkWidget *widget) {
+void tvk_img_mng_refresh_viewer(GtkWidget *widget) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
     const int direction = KTL_ENV && KTL_ENV->DisplayDirection;
@@ -422,10 +422,9 @@ int tvk_img_mng_refresh_viewer(GtkWidget *widget) {
     }
     if (std::exchange(m.direction, direction) != direction)
         build_grid(self);
-    return 0;
 }
 
-int tvk_img_mng_change_windows(GtkWidget *widget) {
+bool tvk_img_mng_change_windows(GtkWidget *widget) {
     const ktl::ref self(&manager(widget));
     const ktl::ref dialog(TVK_DIALOG(tvk_dialog_new()));
     tvk_dialog_set_title(dialog.get(), lingo_get_string("img_mng", "Change Window Count"));
@@ -455,54 +454,54 @@ int tvk_img_mng_change_windows(GtkWidget *widget) {
     return chosen;
 }
 
-int tvk_img_mng_move_forward(GtkWidget *widget, int steps) {
+bool tvk_img_mng_move_forward(GtkWidget *widget, int steps) {
     return move_by(manager(widget), steps, 1);
 }
 
-int tvk_img_mng_move_back(GtkWidget *widget, int steps) {
+bool tvk_img_mng_move_back(GtkWidget *widget, int steps) {
     return move_by(manager(widget), steps, -1);
 }
 
-int tvk_img_mng_move_pos1(GtkWidget *widget) {
+bool tvk_img_mng_move_pos1(GtkWidget *widget) {
     return go_to(manager(widget), 1);
 }
 
-int tvk_img_mng_move_end(GtkWidget *widget) {
+bool tvk_img_mng_move_end(GtkWidget *widget) {
     return go_to(manager(widget), count(manager(widget)));
 }
 
-int tvk_img_mng_move_goto(GtkWidget *widget, int pos) {
+bool tvk_img_mng_move_goto(GtkWidget *widget, int pos) {
     return go_to(manager(widget), std::min(pos, count(manager(widget))) + 1);
 }
 
-int tvk_img_mng_move_to_first_image(GtkWidget *widget) {
+bool tvk_img_mng_move_to_first_image(GtkWidget *widget) {
     return find(widget, images, true);
 }
 
-int tvk_img_mng_move_to_next_image(GtkWidget *widget) {
+bool tvk_img_mng_move_to_next_image(GtkWidget *widget) {
     return find(widget, images, false);
 }
 
-int tvk_img_mng_move_to_first_marked_image(GtkWidget *widget) {
+bool tvk_img_mng_move_to_first_marked_image(GtkWidget *widget) {
     return find(widget, marks, true);
 }
 
-int tvk_img_mng_move_to_next_marked_image(GtkWidget *widget) {
+bool tvk_img_mng_move_to_next_marked_image(GtkWidget *widget) {
     return find(widget, marks, false);
 }
 
-int tvk_img_mng_move_to_first_place_holder(GtkWidget *widget) {
+bool tvk_img_mng_move_to_first_place_holder(GtkWidget *widget) {
     return find(widget, placeholders, true);
 }
 
-int tvk_img_mng_move_to_next_place_holder(GtkWidget *widget) {
+bool tvk_img_mng_move_to_next_place_holder(GtkWidget *widget) {
     return find(widget, placeholders, false);
 }
 
-int tvk_img_mng_move_to_first_message(GtkWidget *widget) {
+bool tvk_img_mng_move_to_first_message(GtkWidget *widget) {
     return find(widget, messages, true);
 }
 
-int tvk_img_mng_move_to_next_message(GtkWidget *widget) {
+bool tvk_img_mng_move_to_next_message(GtkWidget *widget) {
     return find(widget, messages, false);
 }

@@ -17,10 +17,9 @@ namespace {
 
 using auto_pop = decltype(decltype(TvkImgMng::m)::auto_pop);
 
-// Runs a step where the store lives. `otherwise` when the program ends first.
-template <class Step>
-int on_main(int otherwise, Step step) {
-    return ktl::on_main_thread(step).value_or(otherwise);
+// Runs a step where the store lives. False when it fails, or the program ends first.
+bool on_main(const std::function<bool()> &step) {
+    return ktl::on_main_thread(step).value_or(false);
 }
 
 // Once for a transaction.
@@ -95,10 +94,10 @@ void show_mode(int mode) {
 }
 
 // Switching off a mode that is not on changes nothing.
-int switch_mode(GtkWidget *widget, int mode, bool on) {
+bool switch_mode(GtkWidget *widget, int mode, bool on) {
     return on || tvk_img_mng_get_mode(widget) == mode
                ? tvk_img_mng_set_mode(widget, on ? mode : IMG_MODE_APPEND)
-               : 1;
+               : true;
 }
 
 } // namespace
@@ -132,25 +131,28 @@ bool pop_mode(TvkImgMng &self) {
 
 } // namespace ktl::img_mng
 
-int tvk_img_mng_begin(GtkWidget *widget, int, int) {
+bool tvk_img_mng_begin(GtkWidget *widget) {
     TvkImgMng &self = manager(widget);
     if (ktl::is_main_thread())
         return begin(self);
-    constexpr int taken = -1; // by another one, since this thread looked
-    int result = taken;
-    while (result == taken && !global_prop.ktl_exit)
+    enum class answer { refused, begun, taken }; // by another one, since this thread looked
+    auto result = answer::taken;
+    while (result == answer::taken && !global_prop.ktl_exit)
         if (self.m.transaction.wait_free(10ms))
-            result = on_main(0, [&] { return self.m.transaction.is_taken() ? taken : int(begin(self)); });
-    return result == 1;
+            result = ktl::on_main_thread([&] {
+                         return self.m.transaction.is_taken() ? answer::taken
+                                : begin(self)                 ? answer::begun
+                                                              : answer::refused;
+                     }).value_or(answer::refused);
+    return result == answer::begun;
 }
 
-int tvk_img_mng_new_image(GtkWidget *widget, int format, int, int, int) {
+bool tvk_img_mng_new_image(GtkWidget *widget, int format) {
     auto &m = manager(widget).m;
-    return on_main(1, [&] { return int(!m.store || !m.store->new_image(format)); });
+    return on_main([&] { return m.store && m.store->new_image(format); });
 }
 
-int tvk_img_mng_put_data(GtkWidget *widget, cstr file, int format, int split_count, int split_page, int side,
-                         std::uint32_t scan_time, int typ, int action, int, int) {
+bool tvk_img_mng_put_data(GtkWidget *widget, img_data_t data) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
     const ktl::ref alive(ktl::is_main_thread() ? widget : nullptr);
@@ -158,33 +160,31 @@ int tvk_img_mng_put_data(GtkWidget *widget, cstr file, int format, int split_cou
     const std::string capture = ktl::on_main_thread(open_capture).value_or("");
     if (capture.empty()) {
         LogPrint(1, "tvk_img_mng_put_data: ERROR no transaction\n");
-        return 1;
+        return false;
     }
     m.storing++;
-    img_data_t data{file.optional(), typ, action, format, split_count, split_page, side, scan_time};
     const bool staged = !ktl::is_main_thread()             ? img_store_stage(capture, data)
                         : img_store_is_slow(capture, data) ? stage_beside_main_loop(capture, data)
                                                            : true;
-    const int result = on_main(1, [&] {
-        if (staged && open_capture() == capture && m.store->put_data(data))
-            return 0;
-        if (!m.destroyed)
+    const bool stored = on_main([&] {
+        const bool done = staged && open_capture() == capture && m.store->put_data(data);
+        if (!done && !m.destroyed)
             report_lost_page(self);
-        return 1;
+        return done;
     });
     m.storing--;
-    return result;
+    return stored;
 }
 
-int tvk_img_mng_commit(GtkWidget *widget, int thread) {
+bool tvk_img_mng_commit(GtkWidget *widget, bool of_scan) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
-    return on_main(0, [&] {
+    return on_main([&] {
         if (!m.store || !m.store->in_transaction())
-            return 0;
+            return false;
         const int place = m.store->commit();
         if (place) {
-            m.behind_scanned = m.locked || thread ? m.store->keep_place(place + 1) : nullptr;
+            m.behind_scanned = m.locked || of_scan ? m.store->keep_place(place + 1) : nullptr;
             if (!replaces(self))
                 m.behind_inserted = m.mode == IMG_MODE_APPEND ? nullptr : m.store->keep_place(place + 1);
         } else {
@@ -192,35 +192,34 @@ int tvk_img_mng_commit(GtkWidget *widget, int thread) {
         }
         end_transaction(self);
         show_page(self, place ? place : m.current);
-        return int(place > 0);
+        return place > 0;
     });
 }
 
-int tvk_img_mng_abort(GtkWidget *widget, int) {
+void tvk_img_mng_abort(GtkWidget *widget) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
-    return on_main(1, [&] {
+    ktl::on_main_thread([&] {
         m.behind_scanned.reset(); // every scan begins with an abort
         if (m.store && m.store->in_transaction()) {
             m.store->abort();
             end_transaction(self);
         }
-        return 1;
     });
 }
 
-int tvk_img_mng_trans_aktiv(GtkWidget *widget) {
+bool tvk_img_mng_trans_aktiv(GtkWidget *widget) {
     return manager(widget).m.transaction.is_taken();
 }
 
-int tvk_img_mng_img_busy(GtkWidget *widget) {
+bool tvk_img_mng_img_busy(GtkWidget *widget) {
     return manager(widget).m.storing > 0;
 }
 
-int tvk_img_mng_set_lock(GtkWidget *widget, int on) {
+void tvk_img_mng_set_lock(GtkWidget *widget, bool on) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
-    return on_main(1, [&] {
+    ktl::on_main_thread([&] {
         if (!is_busy(self))
             flush_edits(self);
         m.behind_scanned.reset();
@@ -229,7 +228,6 @@ int tvk_img_mng_set_lock(GtkWidget *widget, int on) {
             m.auto_pop = auto_pop::due;
         pop_when_due(self);
         refresh(self);
-        return 1;
     });
 }
 
@@ -237,12 +235,12 @@ int tvk_img_mng_get_images(GtkWidget *widget) {
     return manager(widget).m.images;
 }
 
-int tvk_img_mng_max_images(GtkWidget *widget, int more) {
+bool tvk_img_mng_max_images(GtkWidget *widget, int more) {
     const auto &m = manager(widget).m;
     return m.max_images > 0 && m.images + more >= m.max_images;
 }
 
-int tvk_img_mng_set_mode(GtkWidget *widget, int mode) {
+bool tvk_img_mng_set_mode(GtkWidget *widget, int mode) {
     TvkImgMng &self = manager(widget);
     bool allowed = mode >= IMG_MODE_APPEND && mode <= IMG_MODE_VIRTUAL_RESCAN && !refuses(self);
     if (allowed && (mode == IMG_MODE_REPLACE || mode == IMG_MODE_VIRTUAL_RESCAN) && !self.m.current) {
@@ -257,20 +255,20 @@ int tvk_img_mng_get_mode(GtkWidget *widget) {
     return manager(widget).m.mode;
 }
 
-int tvk_img_mng_insert(GtkWidget *widget, int on) {
+bool tvk_img_mng_insert(GtkWidget *widget, bool on) {
     return switch_mode(widget, IMG_MODE_INSERT, on);
 }
 
-int tvk_img_mng_replace(GtkWidget *widget, int on) {
+bool tvk_img_mng_replace(GtkWidget *widget, bool on) {
     return switch_mode(widget, IMG_MODE_REPLACE, on);
 }
 
-int tvk_img_mng_del(GtkWidget *widget, int ask) {
+bool tvk_img_mng_del(GtkWidget *widget, bool ask) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
     const ktl::ref alive(widget);
     if (refuses(self) || !m.current)
-        return 0;
+        return false;
     m.shown_import = nullptr;
     const std::string capture = m.store->capture(), id = m.store->entry(m.current).image.str();
     if (ask) {
@@ -278,13 +276,13 @@ int tvk_img_mng_del(GtkWidget *widget, int ask) {
                                                        "img_mng", "Delete image %NAME%?");
         if (tvk_status_yes_no(widget, tvk_status_get_icon(TVK_STATUS_QUESTION), question) != TVK_ANSWER_YES
             || refuses(self))
-            return 0;
+            return false;
     }
     // Hotkey programs, scans and imports went on while the question was open.
     const int place = m.store && m.store->capture() == capture ? m.store->place_of(id) : 0;
     if (!place) {
         say(self, page_is_gone());
-        return 0;
+        return false;
     }
     const bool removed = written(self, m.store->remove(place));
     // The next search must not skip the page that moves up.
@@ -295,29 +293,29 @@ int tvk_img_mng_del(GtkWidget *widget, int ask) {
     return removed;
 }
 
-int tvk_img_mng_insert_deleted(GtkWidget *widget, int pos) {
+bool tvk_img_mng_insert_deleted(GtkWidget *widget, int pos) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
     if (refuses(self) || !m.store || !m.store->has_deleted())
-        return 0;
+        return false;
     const int home = m.store->deleted_place();
     const int wanted = pos > 0 ? pos : m.mode == IMG_MODE_INSERT && m.current ? m.current : home;
     if (!written(self, m.store->insert_deleted(wanted)))
-        return 0;
+        return false;
     if (wanted != home) // it was inserted there
         m.behind_inserted = m.store->keep_place(wanted + 1);
     else if (m.behind_inserted && *m.behind_inserted != wanted + 1)
         m.behind_inserted.reset();
     show_page(self, wanted);
-    return 1;
+    return true;
 }
 
-int tvk_img_mng_delete_all_messages(GtkWidget *widget) {
+bool tvk_img_mng_delete_all_messages(GtkWidget *widget) {
     TvkImgMng &self = manager(widget);
     if (refuses(self) || (self.m.store && !written(self, self.m.store->delete_all_messages())))
-        return 1;
+        return false;
     refresh(self);
-    return 0;
+    return true;
 }
 
 void tvk_img_mng_finish_work(GtkWidget *widget) {
@@ -370,12 +368,11 @@ std::optional<std::string> tvk_img_mng_get_next_user_name(GtkWidget *widget) {
     return page_info_get(m.store->file(place, IMG_DATA_INFO), "user_name");
 }
 
-int tvk_img_mng_set_user_name_copy(GtkWidget *widget, int on) {
+void tvk_img_mng_set_user_name_copy(GtkWidget *widget, bool on) {
     manager(widget).m.user_name_copy = on;
-    return 1;
 }
 
-int tvk_img_mng_tools_present(GtkWidget *widget) {
+bool tvk_img_mng_tools_present(GtkWidget *widget) {
     return tvk_img_mng_get_save_str(widget).has_value();
 }
 
@@ -389,9 +386,7 @@ std::optional<std::string> tvk_img_mng_get_save_str(GtkWidget *widget) {
     return view ? tvk_view_get_save_str(view) : std::nullopt;
 }
 
-int tvk_img_mng_set_save_str(GtkWidget *widget, cstr text, int destroy) {
-    GtkWidget *view = current_view(manager(widget));
-    if (view)
+void tvk_img_mng_set_save_str(GtkWidget *widget, cstr text, bool destroy) {
+    if (GtkWidget *view = current_view(manager(widget)))
         tvk_view_set_save_str(view, text, destroy ? 0 : 1);
-    return 1;
 }

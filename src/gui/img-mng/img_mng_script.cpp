@@ -1,4 +1,4 @@
-// The element "img_mng". Its handlers answer as the image manager's calls do: 1 for success.
+// The element "img_mng". Its handlers give 1 for success, unlike others.
 #include "base/core/log.h"
 #include "gui/img-mng/elements.h"
 #include "gui/img-mng/img_mng.h"
@@ -10,14 +10,14 @@ using message = ktl_script_img_mng_msg_t;
 
 constexpr struct {
     const char *attribute, *signal;
-    int (*run)(GtkWidget *manager);
+    bool (*run)(GtkWidget *manager);
 } commands[] = {{"signal_move_pos1", "img-mng-signal-move-pos1", tvk_img_mng_move_pos1},
                 {"signal_move_end", "img-mng-signal-move-end", tvk_img_mng_move_end},
                 {"signal_move_forward", "img-mng-signal-move-forward",
                  [](GtkWidget *w) { return tvk_img_mng_move_forward(w, 1); }},
                 {"signal_move_back", "img-mng-signal-move-back",
                  [](GtkWidget *w) { return tvk_img_mng_move_back(w, 1); }},
-                {"signal_del", "img-mng-signal-del", [](GtkWidget *w) { return tvk_img_mng_del(w, 1); }},
+                {"signal_del", "img-mng-signal-del", [](GtkWidget *w) { return tvk_img_mng_del(w, true); }},
                 {"signal_insert_deleted", "signal-img-mng-insert-deleted",
                  [](GtkWidget *w) { return tvk_img_mng_insert_deleted(w, 0); }}};
 
@@ -32,20 +32,20 @@ constexpr struct {
     const char *word, *signal;
     bool (*run)(GtkWidget *manager, const message &m);
 } steps[] = {
-    {"begin", "img-mng-signal-begin",
-     [](GtkWidget *w, const message &m) { return tvk_img_mng_begin(w, m.format, m.thread) == 1; }},
+    {"begin", "img-mng-signal-begin", [](GtkWidget *w, const message &) { return tvk_img_mng_begin(w); }},
     {"new_image", "img-mng-signal-new-image",
-     [](GtkWidget *w, const message &m) { return tvk_img_mng_new_image(w, m.format, 1, 0, m.thread) == 0; }},
+     [](GtkWidget *w, const message &m) { return tvk_img_mng_new_image(w, m.format); }},
     {"data", "img-mng-signal-data",
      [](GtkWidget *w, const message &m) {
-         return tvk_img_mng_put_data(w, m.name, m.format, m.split_count, m.split_page, m.side, m.scan_time,
-                                     m.typ, m.action, m.thread, 1)
-                == 0;
+         return tvk_img_mng_put_data(w, {cstr(m.name).optional(), m.typ, m.action, m.format, m.split_count,
+                                         m.split_page, m.side, m.scan_time});
      }},
     {"commit", "img-mng-signal-commit",
-     [](GtkWidget *w, const message &m) { return tvk_img_mng_commit(w, m.thread) == 1; }},
-    {"abort", "img-mng-signal-abort",
-     [](GtkWidget *w, const message &m) { return tvk_img_mng_abort(w, m.thread) == 1; }}};
+     [](GtkWidget *w, const message &m) { return tvk_img_mng_commit(w, m.thread); }},
+    {"abort", "img-mng-signal-abort", [](GtkWidget *w, const message &) {
+         tvk_img_mng_abort(w);
+         return true;
+     }}};
 
 } // namespace
 
@@ -64,14 +64,14 @@ GtkWidget *tvk_img_mng_script(ktl_script_t &script, ktl_script_item_t &item, Gtk
         ktl_script_signal_add(manager, signal, std::move(func), &script);
     };
     for (const auto &command : commands)
-        add(command.attribute, command.signal, [manager, &command] { return command.run(manager); });
+        add(command.attribute, command.signal, [manager, &command] { return int(command.run(manager)); });
     for (const auto &mode : modes)
         add(std::string("signal_") + mode.word, mode.signal,
             [manager, &mode](const script_signal_call_t &call) {
                 const int active = GPOINTER_TO_INT(call.user_data);
                 std::printf("tvk_img_mng_script_%s: active=%d\n", mode.word, active);
                 std::fflush(stdout);
-                return active ? tvk_img_mng_set_mode(manager, mode.mode) : 1;
+                return int(!active || tvk_img_mng_set_mode(manager, mode.mode));
             });
     for (const auto &step : steps)
         add(std::string("signal_") + step.word, step.signal,

@@ -31,19 +31,6 @@ constexpr trans_str_id_t tab_names[] = {{"viewer", IMG_VIEW_VIEWER},
                                         {"text", IMG_VIEW_TEXT},
                                         {"message", IMG_VIEW_MESSAGE}};
 
-constexpr std::pair<const char *, int (*)(GtkWidget *view)> view_commands[] = {
-    {"fullscreen", tvk_view_set_fullscreen},
-    {"zomm-minus", tvk_view_zoom_minus},
-    {"zomm-org", tvk_view_zoom_org},
-    {"zomm-plus", tvk_view_zoom_plus},
-    {"zomm-x-fit", tvk_view_zoom_x_fit},
-    {"zomm-y-fit", tvk_view_zoom_y_fit},
-    {"zomm-full-fit", tvk_view_zoom_full_fit},
-    {"image-left", [](GtkWidget *view) { return tvk_view_move_left(view); }},
-    {"image-right", [](GtkWidget *view) { return tvk_view_move_right(view); }},
-    {"image-up", [](GtkWidget *view) { return tvk_view_move_up(view); }},
-    {"image-down", [](GtkWidget *view) { return tvk_view_move_down(view); }}};
-
 constexpr struct {
     const char *signal, *icon;
     double degrees;
@@ -69,9 +56,10 @@ int script_signal_img_mng_put_data(TvkImgMng &self, cstr msg) {
         say(self, lingo_get_string("img_mng", "Internal ERROR: No src file"), TVK_STATUS_ERROR);
         return 1;
     }
-    return tvk_img_mng_put_data(widget_of(self), file, number("format"), number("split_count"),
-                                number("split_page"), number("side"), std::uint32_t(number("scan_time")),
-                                number("typ", IMG_DATA_PLACEHOLDER), number("action", IMG_ACTION_MOVE), 0, 1);
+    return !tvk_img_mng_put_data(widget_of(self),
+                                 {file, number("typ", IMG_DATA_PLACEHOLDER),
+                                  number("action", IMG_ACTION_MOVE), number("format"), number("split_count"),
+                                  number("split_page"), number("side"), std::uint32_t(number("scan_time"))});
 }
 
 int set_mode(TvkImgMng &self, cstr number_or_name) {
@@ -186,14 +174,14 @@ void add_signals(TvkImgMng &self) {
 
     add("signal-ktl-job-changed",
         [&self](const script_signal_call_t &call) { return script_signal_img_mng_job_changed(self, call); });
-    add("begin", [widget] { return int(!tvk_img_mng_begin(widget, 0, 0)); });
+    add("begin", [widget] { return int(!tvk_img_mng_begin(widget)); });
     add("new-image", [widget](cstr msg) {
-        return tvk_img_mng_new_image(widget, min_lex_split_msg_get_int(min_lex_split_msg(msg), "format", 0),
-                                     1, 0, 0);
+        const int format = min_lex_split_msg_get_int(min_lex_split_msg(msg), "format", 0);
+        return int(!tvk_img_mng_new_image(widget, format));
     });
     add("put-data", [&self](cstr msg) { return script_signal_img_mng_put_data(self, msg); });
-    add("commit", [widget] { return int(!tvk_img_mng_commit(widget, 0)); });
-    add("abort", [widget] { tvk_img_mng_abort(widget, 0); });
+    add("commit", [widget] { return int(!tvk_img_mng_commit(widget)); });
+    add("abort", [widget] { tvk_img_mng_abort(widget); });
     add("cmd", [&self](cstr msg) { return script_signal_img_mng_cmd(self, msg); });
 
     add("set-mode", [&self](cstr msg) { return set_mode(self, msg); });
@@ -207,7 +195,7 @@ void add_signals(TvkImgMng &self) {
             [=](cstr msg) { return int(!tvk_img_mng_replace(widget, is_wanted(msg, IMG_MODE_REPLACE))); });
     }
 
-    add("delete-image", [widget] { return int(!tvk_img_mng_del(widget, 1)); });
+    add("delete-image", [widget] { return int(!tvk_img_mng_del(widget, true)); });
     add("insert-deleted", [widget] { return int(!tvk_img_mng_insert_deleted(widget, 0)); });
     add("mark-all-images",
         [&self] { return change(self, [](img_store &store) { return store.set_marked(0, true); }); });
@@ -241,9 +229,13 @@ void add_signals(TvkImgMng &self) {
         m.work.stop();
     });
 
-    for (auto [name, command] : view_commands)
-        add(name,
-            [&self, command = command] { return int(!current_view(self) || !command(current_view(self))); });
+    for (const view_command_t &command : VIEW_COMMANDS)
+        add(command.name, [&self, &command] {
+            GtkWidget *view = current_view(self);
+            if (view)
+                command.run(view);
+            return int(!view);
+        });
     add("show-view-page", [&self](cstr msg) { return show_view_page(self, msg); });
     for (auto [name, tab] : tab_names)
         add(std::string("display-") + name,
@@ -266,7 +258,7 @@ void add_signals(TvkImgMng &self) {
         if (m.names)
             m.names->changed(m.store->count() + 1); // only the names, which may get or lose their extension
         refresh(self);
-        return tvk_img_mng_refresh_viewer(widget);
+        tvk_img_mng_refresh_viewer(widget);
     });
     add("signal-workspace-save", [&self] { store_grid(self); });
     add("signal-workspace-load", [&self] { load_grid(self); });

@@ -93,10 +93,10 @@ int add_page_task(
         flush_edits(self);
         const int place = m.store->place_of(page->image.str());
         const std::string looked_at = m.current ? m.store->entry(m.current).image.str() : "";
-        if (!result.error.empty())
+        if (!place || m.store->entry(place).image_version != page->image_version)
+            alert(self, page_is_gone()); // also when its files could not be read any more
+        else if (!result.error.empty())
             alert(self, result.error);
-        else if (!place || m.store->entry(place).image_version != page->image_version)
-            alert(self, page_is_gone());
         else if (written(self, m.store->add(mode, place + offset, result.pages, img_store::origin::copy))) {
             say_ready(self);
             // An operator who has gone on meanwhile stays where he is.

@@ -21,7 +21,6 @@ namespace {
 using message = ktl_script_img_mng_msg_t;
 using signal_name = std::optional<std::string>;
 
-constexpr int interrupted = 1037, scanner_warning = 2000, scanner_error = 2001;
 constexpr unsigned popup = TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK;
 
 // What the engine's callbacks do, on its thread. They keep this alive, so the element may go at any time.
@@ -61,7 +60,7 @@ struct scan_reporter {
         tell(lingo_get_string("img_mng",
                               "ERROR: The image was not stored. Possible disk full or permission denied"),
              TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
-        return interrupted;
+        return SKV_API_ERR_INTERUPTED;
     }
 
     static message about(const tvk_skv_scan_t &scan, const std::string &file, int typ) {
@@ -82,11 +81,11 @@ struct scan_reporter {
     }
 
     int warning(const tvk_skv_scan_t &scan) const {
-        const std::string text = text_of(scan, scanner_warning);
+        const std::string text = text_of(scan, SKV_ERR_WARN_SCANNER);
         if (status)
             std::printf("warning_cb: \n%s\n", text.c_str());
-        tell(text, popup | (scan.error == interrupted ? TVK_STATUS_INFO : TVK_STATUS_WARNING));
-        return status && scan.error == interrupted;
+        tell(text, popup | (scan.error == SKV_API_ERR_INTERUPTED ? TVK_STATUS_INFO : TVK_STATUS_WARNING));
+        return status && scan.error == SKV_API_ERR_INTERUPTED;
     }
 
     int drop_page() {
@@ -95,8 +94,8 @@ struct scan_reporter {
     }
 
     int error(const tvk_skv_scan_t &scan) {
-        tell(text_of(scan, scanner_error),
-             popup | (scan.error == interrupted ? TVK_STATUS_INFO : TVK_STATUS_ERROR));
+        tell(text_of(scan, SKV_ERR_ERR_SCANNER),
+             popup | (scan.error == SKV_API_ERR_INTERUPTED ? TVK_STATUS_INFO : TVK_STATUS_ERROR));
         drop_page();
         LogPrint(1, "scan_error_func: exit code %d %s\n", scan.error.load(), skv_err_str(scan.error));
         return 0;
@@ -224,7 +223,8 @@ private:
             return;
         }
         load_parameters();
-        (model_cfg.refresh_scanner_viewer ? skv_scan_set_flags : skv_scan_clr_flags)(engine_.get(), 1);
+        (model_cfg.refresh_scanner_viewer ? skv_scan_set_flags : skv_scan_clr_flags)(engine_.get(),
+                                                                                     SKV_SCAN_REFRESH_VIEWER);
         // From there a file is only renamed into the job.
         if (const auto capture = script_module_get_job_capture_path(0))
             skv_scan_set_tmp_dir(engine_.get(), gen_path({capture, "tmp"}));

@@ -2,6 +2,7 @@
 #include "base/core/report.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "finalize/ticket.h"
@@ -56,16 +57,16 @@ bool copy_to_working_folder(TvkJob *job, const std::string &src) {
 // holds: the values of its pages are filed under that name.
 void show_identity(TvkJob *job, ktl_cfg_handle_t identity, cstr folder_name) {
     auto &m = job->m;
-    m.job_templ_id = ktl_cfg_id_get_str(identity, "Job.JobTemplateId", "");
+    m.job_templ_id = ktl_cfg_id_get_str(identity, cfg_key::job_template_id, "");
     if (is_loaded(job) || !is_template_id(m.job_templ_id))
         m.job_templ_id = folder_name.str();
-    m.job_templ_name = ktl_cfg_id_get_str(identity, "Job.JobTemplateName", m.job_templ_id);
-    m.str_job_name = ktl_cfg_id_get_str(identity, "Job.JobName", "");
+    m.job_templ_name = ktl_cfg_id_get_str(identity, cfg_key::job_template_name, m.job_templ_id);
+    m.str_job_name = ktl_cfg_id_get_str(identity, cfg_key::job_name, "");
     gtk_label_set_text(GTK_LABEL(m.label_job_templ), is_loaded(job)
                                                          ? lingo_get_string("job", "Origin job template")
                                                          : lingo_get_string("job", "Job template"));
     set_text(m.entry_job_templ, m.job_templ_id);
-    set_text(m.entry_job_info, ktl_cfg_id_get_str(identity, "Job.ShortInfo", ""));
+    set_text(m.entry_job_info, ktl_cfg_id_get_str(identity, cfg_key::job_info, ""));
     set_text(m.entry_job_id, m.place ? m.place->job_id : "");
     set_text(m.entry_real_capture_path, m.place ? m.place->capture_path : "");
 }
@@ -161,7 +162,7 @@ void browse_jobs(TvkJob *job) {
     // The job that was loaded may have gone to the queue meanwhile.
     std::optional<std::string> job_file = choice.job_file ? choice.job_file : tvk_job_get_job_file(job);
     if (!tvk_job_load_job(GTK_WIDGET(job), job_file, choice.page))
-        load_templ(job, ktl_env_cfg_get_str(nullptr, "TvkJob.JobTemplateId", "default"));
+        load_templ(job, ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default"));
     else if (choice.response == TVK_JOB_BROWSER_BUTTON_OPEN)
         tvk_dialog_quit(&job->parent, JOB_EXIT_SELECT);
 }
@@ -180,7 +181,7 @@ void change_template(TvkJob *job) {
     if (!is_template_id(templ_id))
         return;
     load_templ(job, templ_id);
-    ktl_env_cfg_set_str(nullptr, "TvkJob.JobTemplateId", templ_id);
+    ktl_env_cfg_set_str(nullptr, cfg_key::last_template_id, templ_id);
     if (ktl_env_cfg_write(nullptr) != 0)
         LogPrint(1, "change_template: WARNING write settings\n");
     if (tvk_job_update_job_file_quick_select(job_template_path(templ_id), "job-local", 1) == 0)

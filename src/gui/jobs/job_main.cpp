@@ -20,6 +20,8 @@
 #include "img-name/index/index_string.h"
 #include "job/convert.h"
 
+#include <algorithm>
+
 namespace {
 
 using ktl::scoped_dialog;

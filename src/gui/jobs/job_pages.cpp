@@ -1,6 +1,7 @@
 #include "base/core/report.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "common/ktl_scanner_cfg.h"
@@ -363,9 +364,9 @@ void show_scanner(TvkJob *job, cstr scanner_id) {
 void store_scanner_id(TvkJob *job) {
     constexpr char no_scanner[] = "0000000000", simulated_scanner[] = "0000000001";
     std::string id = cstr(tvk_str_trim(text_of(job->m.entry_scanner_id))).not_empty().value_or(no_scanner);
-    ktl_env_cfg_set_str(nullptr, "KtlProperties.ScannerId", id);
+    ktl_env_cfg_set_str(nullptr, cfg_key::scanner_id, id);
     if (id != simulated_scanner)
-        ktl_env_cfg_set_str(nullptr, "KtlProperties.ScannerIdLast", id);
+        ktl_env_cfg_set_str(nullptr, cfg_key::last_scanner_id, id);
 }
 
 bool tell_properties(TvkJob *job, cstr signal, ktl_cfg_t &properties) {

@@ -2,6 +2,7 @@
 #include "base/core/report.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "finalize/ticket.h"
@@ -104,15 +105,15 @@ int identify(TvkJob *job, const std::string &info, cstr job_id, cstr definition)
     auto &m = job->m;
     auto stamp = [&](ktl_cfg_handle_t root) {
         int now = int(std::time(nullptr));
-        ktl_cfg_id_set_int(root, "Job.CreateTime", now);
-        ktl_cfg_id_set_int(root, "Job.JobModificationTime", now);
-        ktl_cfg_id_set_int(root, "Job.KtlVersionId", JOB_VERSION_CURRENT);
-        ktl_cfg_id_set_int(root, "Job.ImageCount", 0);
-        ktl_cfg_id_set_str(root, "Job.JobId", job_id);
-        ktl_cfg_id_set_str(root, "Job.JobName", m.str_job_name);
+        ktl_cfg_id_set_int(root, cfg_key::job_created, now);
+        ktl_cfg_id_set_int(root, cfg_key::job_modified, now);
+        ktl_cfg_id_set_int(root, cfg_key::job_version, JOB_VERSION_CURRENT);
+        ktl_cfg_id_set_int(root, cfg_key::job_images, 0);
+        ktl_cfg_id_set_str(root, cfg_key::job_id, job_id);
+        ktl_cfg_id_set_str(root, cfg_key::job_name, m.str_job_name);
         set_job_info(root, info);
-        ktl_cfg_id_set_str(root, "Job.JobTemplateId", m.job_templ_id);
-        ktl_cfg_id_set_str(root, "Job.JobTemplateName", m.job_templ_name);
+        ktl_cfg_id_set_str(root, cfg_key::job_template_id, m.job_templ_id);
+        ktl_cfg_id_set_str(root, cfg_key::job_template_name, m.job_templ_name);
         ktl_cfg_id_set_str(root, "Job.CreateWithKtlVersion", KTL_ENV->version);
     };
     if (update_definition_file(definition, "job", lingo_get_string("job", "ERROR: create job file"), stamp)

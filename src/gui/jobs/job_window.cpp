@@ -1,6 +1,7 @@
 #include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/text/min_lex.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_rows.h"
@@ -91,9 +92,9 @@ void on_name(TvkJob *job, int valid) {
 
 void on_show(TvkJob *job) {
     g_signal_emit_by_name(job, "job_open", nullptr);
-    show_scanner(job, ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerId", "0000000000"));
+    show_scanner(job, ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, "0000000000"));
     apply_page_rights(job);
-    load_templ(job, ktl_env_cfg_get_str(nullptr, "TvkJob.JobTemplateId", "default"));
+    load_templ(job, ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default"));
 }
 
 void on_destroy(TvkJob *job) {

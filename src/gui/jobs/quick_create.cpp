@@ -4,6 +4,7 @@
 #include "base/core/log.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/jobs/job_forms.h"
@@ -14,9 +15,9 @@ namespace {
 
 // The setting, which takes the default folder while it is empty.
 std::string capture_root() {
-    std::string root = ktl_env_cfg_get_str(nullptr, "KtlProperties.CapturePath", "");
+    std::string root = ktl_env_cfg_get_str(nullptr, cfg_key::capture_path, "");
     if (root.empty() && !(root = ktl_env_get(nullptr, "DEFAULT_IMAGE_PATH")).empty()) {
-        ktl_env_cfg_set_str(nullptr, "KtlProperties.CapturePath", root);
+        ktl_env_cfg_set_str(nullptr, cfg_key::capture_path, root);
         if (ktl_env_cfg_write(nullptr) != 0)
             LogPrint(1, "tvk_job_create_job_quick: WARNING write settings\n");
     }

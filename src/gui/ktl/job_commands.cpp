@@ -6,6 +6,7 @@
 #include "base/files/misc_io.h"
 #include "base/text/lingo.h"
 #include "base/text/min_lex.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "finalize/ticket.h"
 #include "gui/jobs/quick_create.h"
@@ -161,7 +162,7 @@ void ktl::main_window::add_job_commands(TvkKtl *ktl) {
     add_guarded_command(ktl, "signal-ktl-job-load-last-quick",
                         [ktl] { return tvk_load_job_common(ktl, stored_job("LastJobQuick")); });
     add_guarded_command(ktl, "signal-ktl-job-create-quick", [ktl] {
-        return create_quickly(ktl, ktl_env_cfg_get_str(nullptr, "TvkJob.JobTemplateId", "default"), 0);
+        return create_quickly(ktl, ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default"), 0);
     });
     add_guarded_command(ktl, "signal-ktl-job-create-with-template",
                         [ktl](cstr msg) { return create_with_template(ktl, msg); });

@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_read_env.h"
 #include "common/option.h"
@@ -109,9 +110,9 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
     m.image_pause = property("ImageDelayTime");
     m.batch_delay = property("BatchDelayTime");
     m.batch_start_delay = property("BatchStartDelayTime");
-    m.job_id = ktl_cfg_id_get_str(&job->item, "Job.JobId", " ");
-    m.job_name = ktl_cfg_id_get_str(&job->item, "Job.JobName", " ");
-    tvk_settings_set_templ_id(m.settingsWin, ktl_cfg_id_get_str(&job->item, "Job.JobTemplateId", ""));
+    m.job_id = ktl_cfg_id_get_str(&job->item, cfg_key::job_id, " ");
+    m.job_name = ktl_cfg_id_get_str(&job->item, cfg_key::job_name, " ");
+    tvk_settings_set_templ_id(m.settingsWin, ktl_cfg_id_get_str(&job->item, cfg_key::job_template_id, ""));
     if (!load_pages(ktl) || m.destroyed)
         return 1;
     tvk_img_mng_set_user_name_copy(m.img_mng, property("CopyUserName"));
@@ -121,8 +122,8 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
         finalize_mark_modified(id);
     tvk_img_mng_on_change(m.img_mng, [id] { finalize_mark_modified(id); }); // in viewer mode
 
-    ktl_env_cfg_set_str(nullptr, "KtlProperties.ScannerId",
-                        ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerIdLast", "0000000000"));
+    ktl_env_cfg_set_str(nullptr, cfg_key::scanner_id,
+                        ktl_env_cfg_get_str(nullptr, cfg_key::last_scanner_id, "0000000000"));
     write_configuration();
     m.job_aktive = true;
     m.mode = mode;
@@ -143,9 +144,9 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
 void write_summary(TvkKtl *ktl) {
     const std::string file = gen_path({ktl->m.job_capture_path, "job", "job"});
     const auto cfg = ktl_cfg_new(file, 0);
-    ktl_cfg_id_set_int(&cfg->item, "Job.ImageCount", tvk_img_mng_get_images(ktl->m.img_mng));
-    ktl_cfg_id_set_int(&cfg->item, "Job.JobModificationTime", int(std::time(nullptr)));
-    ktl_cfg_id_set_int(&cfg->item, "Job.KtlVersionId", ktl_version_id);
+    ktl_cfg_id_set_int(&cfg->item, cfg_key::job_images, tvk_img_mng_get_images(ktl->m.img_mng));
+    ktl_cfg_id_set_int(&cfg->item, cfg_key::job_modified, int(std::time(nullptr)));
+    ktl_cfg_id_set_int(&cfg->item, cfg_key::job_version, ktl_version_id);
     ktl_cfg_id_set_str(&cfg->item, "Job.ModifiedWithKtlVersion", KTL_ENV->version);
     if (ktl_cfg_write(cfg.get()) != 0)
         LogPrint(1, "tvk_ktl_close_job: WARNING open >%s<\n", file.c_str());

@@ -23,29 +23,28 @@ bool store_page(TvkKtl *ktl, const pad_list_entry_t &page) {
     auto put = [&](const std::string &data, int typ) {
         return data.empty()
                || (!ktl->m.destroyed
-                   && tvk_img_mng_put_data(pages, data, page.format, page.split_count, page.split_page,
-                                           page.side, page.scan_time, typ, IMG_ACTION_COPY, 0, 1)
-                          == 0);
+                   && tvk_img_mng_put_data(pages, {data, typ, IMG_ACTION_COPY, page.format, page.split_count,
+                                                   page.split_page, page.side, page.scan_time}));
     };
-    return tvk_img_mng_begin(pages, page.format, 0) && tvk_img_mng_new_image(pages, page.format, 1, 0, 0) == 0
+    return tvk_img_mng_begin(pages) && tvk_img_mng_new_image(pages, page.format)
            && put(page.preview, IMG_DATA_PREVIEW) && put(page.thumbnail, IMG_DATA_THUMBNAIL)
            && put(page.image, IMG_DATA_IMAGE) && put(page.text, IMG_DATA_USER_NAME)
            && put(page.special, IMG_DATA_SPECIAL) && put(page.info, IMG_DATA_INFO) && !ktl->m.destroyed
-           && tvk_img_mng_commit(pages, 0);
+           && tvk_img_mng_commit(pages);
 }
 
 // In their order, up to the first that fails; those that are in the job are marked as saved. 0, or 1.
 int store_pages(TvkKtl *ktl, pad_list_t &list) {
     const auto &m = ktl->m;
-    tvk_img_mng_set_lock(m.img_mng, 1); // as for a scan, so that they stay together in every mode
-    tvk_img_mng_abort(m.img_mng, 0);
+    tvk_img_mng_set_lock(m.img_mng, true); // as for a scan, so that they stay together in every mode
+    tvk_img_mng_abort(m.img_mng);
     const bool stored = std::ranges::all_of(list, [ktl](pad_list_entry_t &page) {
         return page.saved =
                    !ktl->m.destroyed && !tvk_img_mng_max_images(ktl->m.img_mng) && store_page(ktl, page);
     });
     if (!m.destroyed) {
-        tvk_img_mng_abort(m.img_mng, 0);
-        tvk_img_mng_set_lock(m.img_mng, 0);
+        tvk_img_mng_abort(m.img_mng);
+        tvk_img_mng_set_lock(m.img_mng, false);
     }
     return !stored;
 }
@@ -101,7 +100,7 @@ void rescue_pages(TvkKtl *ktl, pad_list_t &pages) {
     if (unwanted)
         return;
     if (!ktl->m.destroyed) // to add is not to replace
-        tvk_img_mng_replace(ktl->m.img_mng, 0);
+        tvk_img_mng_replace(ktl->m.img_mng, false);
     if (ktl->m.destroyed || store_pages(ktl, pages) != 0)
         set_aside(ktl, pages);
 }

@@ -24,9 +24,9 @@ namespace ktl::main_window {
 
 namespace {
 
-using move_func = int (*)(GtkWidget *img_mng);
+using move_func = bool (*)(GtkWidget *img_mng);
 
-// Their result is the manager's.
+// These signals give 1 when the manager has moved.
 constexpr std::pair<const char *, move_func> moves[] = {
     {"signal-img-mng-move-pos1", tvk_img_mng_move_pos1},
     {"signal-img-mng-move-end", tvk_img_mng_move_end},
@@ -77,17 +77,17 @@ std::optional<std::string> img_mng_gen_placeholder_info(GtkWidget *pages) {
 // The number of the step that failed, else 0.
 int store_placeholder(GtkWidget *pages, bool with_info) {
     auto put = [&](cstr file, int typ, int action) {
-        return tvk_img_mng_put_data(pages, file, IMG_TYPE_PLACEHOLDER, 0, 0, 0, 0, typ, action, 0, 1) == 0;
+        return tvk_img_mng_put_data(pages, {file.optional(), typ, action, IMG_TYPE_PLACEHOLDER});
     };
     const auto info = with_info ? img_mng_gen_placeholder_info(pages) : std::nullopt;
-    if (!tvk_img_mng_begin(pages, 0, 0))
+    if (!tvk_img_mng_begin(pages))
         return 1;
-    const int failed = tvk_img_mng_new_image(pages, IMG_TYPE_PLACEHOLDER, 1, 0, 0) != 0          ? 2
-                       : info && !put(info, IMG_DATA_INFO, IMG_ACTION_MOVE)                      ? 3
-                       : !put(nullptr, IMG_DATA_PLACEHOLDER, 0) || !tvk_img_mng_commit(pages, 0) ? 4
-                                                                                                 : 0;
+    const int failed = !tvk_img_mng_new_image(pages, IMG_TYPE_PLACEHOLDER)                    ? 2
+                       : info && !put(info, IMG_DATA_INFO, IMG_ACTION_MOVE)                   ? 3
+                       : !put(nullptr, IMG_DATA_PLACEHOLDER, 0) || !tvk_img_mng_commit(pages) ? 4
+                                                                                              : 0;
     if (failed)
-        tvk_img_mng_abort(pages, 0);
+        tvk_img_mng_abort(pages);
     return failed;
 }
 
@@ -143,7 +143,7 @@ void img_mng_save_cb(TvkKtl *ktl) {
 void add_page_commands(TvkKtl *ktl) {
     GtkWidget *pages = ktl->m.img_mng;
     for (auto [signal, move] : moves)
-        add_command(ktl, signal, [pages, move = move] { return move(pages); });
+        add_command(ktl, signal, [pages, move = move] { return int(move(pages)); });
     for (const auto &row : searches)
         add_command(ktl, row.signal, [ktl, pages, &row] {
             if (row.search(pages))

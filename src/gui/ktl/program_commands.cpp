@@ -38,8 +38,9 @@ void edit_properties(TvkKtl *ktl) {
 }
 
 void ktl_help_pdf_cb(TvkKtl *ktl) {
-    if (const auto manual = file_sel_read(GTK_WIDGET(ktl), lingo_get_string("toolbar 1", "Load KTL Manual"),
-                                          tvk_path_to_unix(KTL_ENV->path_docu), nullptr))
+    if (const auto manual =
+            file_sel_read(GTK_WIDGET(ktl), lingo_get_string("toolbar 1", "Load KTL Manual"),
+                          tvk_path_to_unix(KTL_ENV->path_docu), "Ketterly Manual.pdf", "*.pdf"))
         show_pdf(GTK_WIDGET(ktl), manual);
 }
 

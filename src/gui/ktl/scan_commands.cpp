@@ -101,7 +101,7 @@ void set_engine_callbacks(TvkKtl *ktl) {
 // --- On the main thread
 
 void scan_started(TvkKtl *ktl) {
-    tvk_img_mng_set_lock(ktl->m.img_mng, 1);
+    tvk_img_mng_set_lock(ktl->m.img_mng, true);
     send("signal-img-mng-abort");
 }
 
@@ -109,7 +109,7 @@ void scan_stopped(TvkKtl *ktl) {
     auto &m = ktl->m;
     const ref alive(ktl);
     send("signal-img-mng-abort");
-    tvk_img_mng_set_lock(m.img_mng, 0);
+    tvk_img_mng_set_lock(m.img_mng, false);
     tvk_settings_show(m.settingsWin);
     if (m.scan_cb.scantoolWin)
         m.scan_cb.tool.scan_ended();
@@ -241,7 +241,7 @@ void add_steering_commands(TvkKtl *ktl) {
         ktl_script_signal_file_test_stop();
     });
     add_command(ktl, "signal-batch-stop", [&m] {
-        skv_scan_batch_stop(m.scanner->engine());
+        m.scanner->batch_stop();
         signal_hotkey_drop_waiting();
         ktl_script_signal_file_test_stop();
     });

@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/min_lex.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_scanner_cfg.h"
 #include "common/status_str.h"
@@ -66,9 +67,9 @@ bool is_scanner_id(std::string_view id) {
 }
 
 void store_scanner_id(const std::string &id) {
-    ktl_env_cfg_set_str(nullptr, "KtlProperties.ScannerId", id);
+    ktl_env_cfg_set_str(nullptr, cfg_key::scanner_id, id);
     if (id != VIRTUAL_SCANNER_ID)
-        ktl_env_cfg_set_str(nullptr, "KtlProperties.ScannerIdLast", id);
+        ktl_env_cfg_set_str(nullptr, cfg_key::last_scanner_id, id);
 }
 
 void announce_scanner(TvkKtl *ktl, bool connect) {
@@ -163,7 +164,7 @@ int shut_scanner_down(TvkKtl *ktl) {
 } // namespace
 
 std::string current_scanner_id() {
-    return ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerId", default_scanner_id);
+    return ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, default_scanner_id);
 }
 
 void use_scanner(TvkKtl *ktl, const std::string &id, bool connect) {

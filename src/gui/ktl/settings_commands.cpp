@@ -6,6 +6,7 @@
 #include "base/text/lingo.h"
 #include "base/text/min_lex.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/cfg_keys.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/parameters/par_binding.h"
 #include "gui/settings/settings_misc.h"
@@ -52,7 +53,7 @@ void apply_settings(TvkKtl *ktl, cstr settings) {
 
 int restore_template_settings(TvkKtl *ktl, ktl_cfg_t &cfg) {
     const auto settings = stored_text(cfg, "Ktl.SettingsTemplate");
-    apply_settings(ktl, settings ? settings : stored_text(cfg, "Ktl.SettingsLast"));
+    apply_settings(ktl, settings ? settings : stored_text(cfg, cfg_key::last_settings));
     return 0;
 }
 
@@ -65,7 +66,7 @@ int store_default_settings(TvkKtl *ktl, ktl_cfg_t &cfg, cstr settings) {
 
 int restore_default_settings(TvkKtl *ktl, ktl_cfg_t &cfg) {
     const auto settings = stored_text(cfg, "Ktl.SettingsDefault"),
-               last = stored_text(cfg, "Ktl.SettingsLast");
+               last = stored_text(cfg, cfg_key::last_settings);
     apply_settings(ktl, settings ? settings : last);
     return settings ? 0 : store_default_settings(ktl, cfg, last);
 }
@@ -98,7 +99,7 @@ void add_named_set_commands(TvkKtl *ktl) {
     });
     add_command(ktl, "signal-img-mng-restore-mask", [=, &m](cstr msg) {
         if (const auto mask = tool_misc_load_mask(m.job_capture_path, name_in(msg), TOOL_MASK_KTL))
-            tvk_img_mng_set_save_str(m.img_mng, mask, 1);
+            tvk_img_mng_set_save_str(m.img_mng, mask, true);
     });
 }
 
@@ -155,7 +156,7 @@ void ktl::main_window::load_settings(TvkKtl *ktl, skv_par_t *par, cstr scanner_i
     if (cfg->error)
         return;
     if (par) {
-        skv_par_merge_par_str(par, stored_text(*cfg, "Ktl.SettingsLast").value_or(""));
+        skv_par_merge_par_str(par, stored_text(*cfg, cfg_key::last_settings).value_or(""));
         skv_par_merge_par_str_fixed(par, stored_text(*cfg, "Ktl.SettingsFixedLast").value_or(""),
                                     SKV_PAR_FIXED_BY_USER);
         skv_par_do_update(par, 1);

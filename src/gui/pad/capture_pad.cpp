@@ -1,7 +1,6 @@
 // The pad's layout, its set-up and its end.
 #include "gui/pad/pad_parts.h"
 
-#include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
@@ -23,6 +22,8 @@
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/toolbar.h"
 #include "gui/view/view.h"
+
+#include <algorithm>
 
 using namespace ktl::pad;
 using TvkCapturePadClass = GtkVBoxClass;
@@ -204,8 +205,9 @@ void tvk_capture_pad_set_scanner(TvkCapturePad *pad, const pad_scanner_t &scanne
     ktl_env_cfg_set_str(nullptr, "Scanner.Name", scanner.name);
     ktl_env_cfg_set_str(nullptr, "Scanner.Host", scanner.host);
     ktl_env_cfg_set_str(nullptr, "Scanner.Proxy", scanner.proxy);
-    const std::string title =
-        scanner.host.empty() ? "Capture Pad" : ktl::format("Capture Pad - %s", scanner.host.c_str());
+    std::string title = lingo_get_string("job", "Capture Pad");
+    if (!scanner.host.empty())
+        title += " - " + scanner.host;
     if (m.mainWin)
         gtk_window_set_title(GTK_WINDOW(m.mainWin.get()), ktl::valid_utf8(title).c_str());
 }

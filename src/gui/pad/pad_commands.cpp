@@ -1,4 +1,5 @@
 // The pad's commands other than scanning and saving.
+#include "common/cfg_keys.h"
 #include "gui/pad/pad_parts.h"
 
 #include "base/core/format.h"
@@ -30,7 +31,7 @@ int set_up_with(TvkCapturePad *pad, const std::optional<pad_scanner_t> &scanner)
 }
 
 std::optional<pad_scanner_t> scanner_of_program() {
-    const std::string id = ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerId", "0000000000");
+    const std::string id = ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, "0000000000");
     if (!ktl_scanner_cfg_exist(nullptr, id))
         return std::nullopt;
     const ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(nullptr, id);
@@ -94,10 +95,12 @@ void add_program_commands(TvkCapturePad *pad) {
     });
     add_view_signals(widget, m.status, "signal-pad-", [&m] { return m.active_view; });
     add_key_signals(widget, "signal-pad-", *m.scanner, m.status, m.settingsWin);
-    if (!m.standalone)
-        ktl_script_signal_add_install(pad, "signal-pad-edit-hotkey",
-                                      [widget, &m] { m.hotkeys->edit(widget, "TvkCapturepadHotkey"); },
-                                      {.icon = "hotkey", .states = SCRIPT_SIGNAL_STATE_SCAN_READY});
+    if (m.standalone)
+        return;
+    ktl_script_signal_properties_list_add(
+        {.signal = "signal-pad-edit-hotkey", .icon = "hotkey", .states = SCRIPT_SIGNAL_STATE_SCAN_READY});
+    add_command(pad, "signal-pad-edit-hotkey",
+                [widget, &m] { m.hotkeys->edit(widget, "TvkCapturepadHotkey"); });
 }
 
 } // namespace ktl::pad

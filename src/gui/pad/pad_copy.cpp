@@ -9,6 +9,8 @@
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/slow_work.h"
 
+#include <algorithm>
+
 using namespace ktl::pad;
 
 namespace {

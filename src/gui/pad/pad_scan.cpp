@@ -153,7 +153,7 @@ void add_scan_commands(TvkCapturePad *pad) {
     tvk_capture_pad_add_command(pad, "signal-pad-batch-scan",
                                 [pad] { return start_scan(pad, SCAN_COUNT_BATCH); });
     add_command(pad, "signal-pad-scan-stop", [&m] { m.scanner->soft_stop(); });
-    add_command(pad, "signal-batch-stop", [&m] { skv_scan_batch_stop(m.scanner->engine()); });
+    add_command(pad, "signal-batch-stop", [&m] { m.scanner->batch_stop(); });
     add_command(pad, "signal-stop", [&m] { m.scanner->stop(); });
     add_command(pad, "signal-pad-toggle-rescan", [pad](cstr msg) { // keys say it in words
         set_rescan(pad, script_signal_check_on_off(msg) || read_c_int(msg, 10).value_or(0));

@@ -351,7 +351,8 @@ GtkWidget *tvk_set_new_menu_entry(GtkWidget *set) {
     std::string name = settings_lingo_get_short(m.options.setting, nullptr);
     const bool is_slider = m.current && m.current == m.slider, is_combo = m.current && m.current == m.combo;
     if (is_slider)
-        name += ": " + ktl::format_double(gtk_range_get_value(GTK_RANGE(m.slider)), m.options.digits) + " ...";
+        name +=
+            ": " + ktl::format_double(gtk_range_get_value(GTK_RANGE(m.slider)), m.options.digits) + " ...";
     GtkWidget *item = gtk_menu_item_new_with_label(name.c_str());
     gtk_widget_set_sensitive(item, (is_slider || is_combo) && gtk_widget_get_sensitive(m.current));
     if (is_slider)

@@ -7,6 +7,7 @@
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/widget.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gdk/gdkkeysyms.h>
 

@@ -8,6 +8,8 @@
 #include "gui/script/module.h"
 #include "img-list/tool_mask.h"
 
+#include <algorithm>
+
 namespace ktl::scan_tool {
 
 namespace {

@@ -1,4 +1,5 @@
 // The tool's own scans, which end in its views.
+#include "common/cfg_keys.h"
 #include "gui/scan-tool/scan_tool_parts.h"
 
 #include "base/core/format.h"
@@ -106,8 +107,8 @@ void save_images(TvkScanTool *tool, std::uint32_t flags) {
 }
 
 void follow_scanner(TvkScanTool *tool) {
-    const ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(
-        nullptr, ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerId", "0000000000"));
+    const ktl_scanner_cfg_t scanner =
+        ktl_scanner_cfg_read_file(nullptr, ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, "0000000000"));
     if (!scanner.host.empty())
         tvk_scan_tool_setup(tool, scanner.host, cstr(scanner.proxy).not_empty());
 }

@@ -1,7 +1,6 @@
 // The scan tool's layout, its two sides, and its window.
 #include "gui/scan-tool/scan_tool_parts.h"
 
-#include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
@@ -181,7 +180,9 @@ void tvk_scan_tool_setup(TvkScanTool *tool, cstr host, cstr proxy) {
     auto &m = tool->m;
     ktl_script_signal_send("signal-tool-change", "1");
     m.scanner->set_address(host, proxy);
-    const std::string title = host.empty() ? "Scan Tool" : ktl::format("Scan Tool - %s", host.c_str());
+    std::string title = lingo_get_string("job", "Scan Tool");
+    if (!host.empty())
+        title += " - " + host.str();
     gtk_window_set_title(GTK_WINDOW(m.mainWin.get()), ktl::valid_utf8(title).c_str());
 }
 

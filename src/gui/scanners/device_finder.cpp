@@ -16,6 +16,8 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/message_box.h"
 
+#include <algorithm>
+
 struct TvkDeviceFinderClass {
     TvkDialogClass parent;
 };

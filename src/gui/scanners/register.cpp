@@ -1,5 +1,6 @@
 #include "gui/scanners/register.h"
 
+#include "common/cfg_keys.h"
 #include "common/ktl_scanner_cfg.h"
 #include "common/ui_port.h"
 #include "gui/fields/register.h"
@@ -41,7 +42,7 @@ void signal_ktl_skv_connect(const script_signal_call_t &call) {
     script_module_set_skv_par(nullptr, SCRIPT_SLOT_KTL);
     // The scanner combo leaves its choice in the configuration.
     std::string id = std::exchange(chosen_id, std::nullopt)
-                         .value_or(ktl_env_cfg_get_str(nullptr, "KtlProperties.ScannerId", ""));
+                         .value_or(ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, ""));
     ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(nullptr, id);
     if (!scanner.scanner_id.empty()
         && tvk_try_skv_connect(call.src, scanner.host, scanner.proxy, scanner.mac)) {

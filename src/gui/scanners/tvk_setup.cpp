@@ -5,6 +5,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
+#include "common/cfg_keys.h"
 #include "common/ktl_scanner_cfg.h"
 #include "common/shared_files.h"
 #include "gui/dialog/dialog_rows.h"
@@ -128,9 +129,9 @@ using values_t = std::array<std::string, FIELDS>;
 
 // The program has that file open and locked, except at the first start.
 bool store_main_cfg(ktl_env_t *env, const values_t &values) {
-    const std::pair<const char *, std::string> items[] = {{"KtlProperties.ScannerId", FIRST_SCANNER},
-                                                          {"KtlProperties.CapturePath", values[CAPTURE]},
-                                                          {"KtlProperties.FinalizePath", values[FINALIZE]}};
+    const std::pair<const char *, std::string> items[] = {{cfg_key::scanner_id, FIRST_SCANNER},
+                                                          {cfg_key::capture_path, values[CAPTURE]},
+                                                          {cfg_key::finalize_path, values[FINALIZE]}};
     std::string file = ktl_env_get(env, "KTL_CFG_FILE");
     std::printf("KTL-PROPERTIES %s \n", file.c_str());
     if (ktl_cfg_t *own = ktl_env_get_cfg_ptr(env); own && own->cfg->cfg == file) {

@@ -93,24 +93,12 @@ void save_log_files(GtkWidget *parent) {
 
 void add_view_signals(GtkWidget *owner, GtkWidget *status, const std::string &prefix,
                       std::function<GtkWidget *()> active_view) {
-    static constexpr struct {
-        const char *name;
-        int (*act)(GtkWidget *view);
-    } commands[] = {{"zomm-minus", tvk_view_zoom_minus},
-                    {"zomm-org", tvk_view_zoom_org},
-                    {"zomm-plus", tvk_view_zoom_plus},
-                    {"zomm-x-fit", tvk_view_zoom_x_fit},
-                    {"zomm-y-fit", tvk_view_zoom_y_fit},
-                    {"zomm-full-fit", tvk_view_zoom_full_fit},
-                    {"fullscreen", tvk_view_set_fullscreen},
-                    {"image-left", [](GtkWidget *view) { return tvk_view_move_left(view); }},
-                    {"image-right", [](GtkWidget *view) { return tvk_view_move_right(view); }},
-                    {"image-up", [](GtkWidget *view) { return tvk_view_move_up(view); }},
-                    {"image-down", [](GtkWidget *view) { return tvk_view_move_down(view); }}};
-    for (const auto &command : commands)
+    for (const view_command_t &command : VIEW_COMMANDS)
         add_command(owner, tvk_default_status_func(status), prefix + command.name, [active_view, &command] {
             GtkWidget *view = active_view();
-            return int(!view || !command.act(view));
+            if (view)
+                command.run(view);
+            return int(!view);
         });
 }
 

@@ -23,7 +23,6 @@ namespace {
 
 constexpr unsigned info = TVK_STATUS_DISPLAY | TVK_STATUS_INFO;
 constexpr unsigned popup = TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK;
-constexpr unsigned refresh_viewer = 0x1; // a flag of the engine
 
 } // namespace
 
@@ -53,7 +52,8 @@ void window_scanner::set_reporting_callbacks() {
             report_problem(scan, true);
         return 0;
     });
-    for (auto [slot, code] : {std::pair{SKV_BATCH_DELAY_FUNC, 20021}, {SKV_BATCH_START_DELAY_FUNC, 20029}})
+    for (auto [slot, code] : {std::pair{SKV_BATCH_DELAY_FUNC, STATUS_BATCH_DELAY},
+                              {SKV_BATCH_START_DELAY_FUNC, STATUS_BATCH_START_DELAY}})
         set(slot, [this, code = code](tvk_skv_scan_t &scan) {
             tell(status_format(status_text(code), scan.status), info);
             return 0;
@@ -72,7 +72,8 @@ int window_scanner::report_status(tvk_skv_scan_t &scan) {
     while (paused_ && scan.active && !global_prop.ktl_exit && !scan.stop.wait_for(50ms)) {
     }
     const int status = scan.status;
-    const bool scanner_is_slow = status == 15, needs_operator = status == 16 || status == 17;
+    const bool scanner_is_slow = status == SKV_STATUS_SCAN_AGAIN,
+               needs_operator = status == SKV_STATUS_CONFIRM_1 || status == SKV_STATUS_CONFIRM_2;
     tell(status_text(tvk_skv_scan_to_ktl_stat(status)), scanner_is_slow ? info
                                                         : needs_operator
                                                             ? popup | TVK_STATUS_INFO
@@ -150,7 +151,8 @@ bool window_scanner::start(unsigned mode, int scan_count) {
     if (is_running())
         return false;
     skv_scan_set_scan_count(engine(), scan_count);
-    (model_cfg.refresh_scanner_viewer ? skv_scan_set_flags : skv_scan_clr_flags)(engine(), refresh_viewer);
+    (model_cfg.refresh_scanner_viewer ? skv_scan_set_flags : skv_scan_clr_flags)(engine(),
+                                                                                 SKV_SCAN_REFRESH_VIEWER);
     run_ = running_ = std::make_shared<char>();
     if (int error = skv_scan_start(engine(), 0, mode)) {
         running_.reset();
@@ -193,6 +195,11 @@ void window_scanner::stop() {
 void window_scanner::soft_stop() {
     skv_scan_soft_stop(engine());
     signal_hotkey_set_stop();
+}
+
+void window_scanner::batch_stop() {
+    if (engine_->scan_count > SCAN_COUNT_SINGLE) // or a scan that has just begun would bring no page
+        skv_scan_batch_stop(engine());
 }
 
 void window_scanner::stop_and_wait() {

@@ -70,6 +70,8 @@ public:
     // Both end the hotkey commands too, and return at once.
     void stop();
     void soft_stop(); // the images that the scanner has still come
+    // Ends a batch after the scan that runs; a single scan ends by itself.
+    void batch_stop();
     // Stops, and runs the main loop until `stopped` has come. Hold a reference to the owner.
     void stop_and_wait();
 

@@ -22,7 +22,6 @@ void scr_button_set_visible(GtkWidget *button, int visible);
 
 // ScrToggleButton sends "1" or "0", and takes these as value updates without sending.
 GType scr_toggle_button_get_type();
-#define SCR_IS_TOGGLE_BUTTON(object) G_TYPE_CHECK_INSTANCE_TYPE(object, scr_toggle_button_get_type())
 GtkWidget *scr_toggle_button_new();
 inline constexpr auto &scr_toggle_button_set_signal = scr_button_set_signal;
 void scr_toggle_button_set_remote(GtkWidget *button, cstr remote);

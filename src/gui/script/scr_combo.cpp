@@ -5,6 +5,7 @@
 #include "base/files/dir.h"
 #include "base/files/path.h"
 #include "base/text/min_lex.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "common/share_folders.h"
@@ -79,8 +80,6 @@ constexpr selector_kind view_kind{.changed_signal = "signal-ktl-load-user-view",
 
 // Templates
 
-constexpr const char *template_key = "TvkJob.JobTemplateId";
-
 choices list_templates() {
     choices templates;
     for (const std::string &entry : entries_of(KTL_ENV->path_job_templates)) {
@@ -89,7 +88,7 @@ choices list_templates() {
         if (local && !ktl_cfg_id_get_int(&local->item, "JobLocal.QuickSelectCombo", 1))
             continue;
         if (auto job = ktl_cfg_open_read(gen_path({folder, "job"}))) {
-            std::string name = ktl_cfg_id_get_str(&job->item, "Job.JobTemplateName", "");
+            std::string name = ktl_cfg_id_get_str(&job->item, cfg_key::job_template_name, "");
             templates.push_back({name, name});
         }
     }
@@ -97,11 +96,11 @@ choices list_templates() {
 }
 
 std::string current_template() {
-    return ktl_env_cfg_get_str(nullptr, template_key, "default");
+    return ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default");
 }
 
 void set_template(cstr name) {
-    ktl_env_cfg_set_str(nullptr, template_key, name);
+    ktl_env_cfg_set_str(nullptr, cfg_key::last_template_id, name);
     write_settings();
 }
 
@@ -120,8 +119,6 @@ constexpr selector_kind template_kind{.changed_signal = "signal-script-templ-cha
 
 // Scanners
 
-constexpr const char *scanner_key = "KtlProperties.ScannerId",
-                     *last_scanner_key = "KtlProperties.ScannerIdLast";
 constexpr const char *no_scanner = "0000000000", *pseudo_scanner = "0000000001";
 
 choices list_scanners() {
@@ -143,9 +140,9 @@ choices list_scanners() {
 }
 
 void store_scanner(const std::string &id) {
-    ktl_env_cfg_set_str(nullptr, scanner_key, id);
+    ktl_env_cfg_set_str(nullptr, cfg_key::scanner_id, id);
     if (id != pseudo_scanner)
-        ktl_env_cfg_set_str(nullptr, last_scanner_key, id);
+        ktl_env_cfg_set_str(nullptr, cfg_key::last_scanner_id, id);
     write_settings();
     ktl_script_signal_record_add("signal-ktl-scanner-select",
                                  ktl::build_message({{"ScannerId", id}, {"connect", "yes"}}));
@@ -156,8 +153,8 @@ constexpr selector_kind scanner_kind{
     .changed_msg = "connect=yes",
     .list_signal = "signal-script-scanner-list-changed",
     .list = list_scanners,
-    .first_value = [] { return ktl_env_cfg_get_str(nullptr, last_scanner_key, no_scanner); },
-    .current_value = [] { return ktl_env_cfg_get_str(nullptr, scanner_key, no_scanner); },
+    .first_value = [] { return ktl_env_cfg_get_str(nullptr, cfg_key::last_scanner_id, no_scanner); },
+    .current_value = [] { return ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, no_scanner); },
     .store = store_scanner};
 
 // The state and behaviour of all three classes.

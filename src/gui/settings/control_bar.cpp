@@ -11,6 +11,8 @@
 #include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/widget.h"
 
+#include <algorithm>
+
 using ktl::bar_button;
 using ktl::bar_item;
 

@@ -14,6 +14,7 @@
 #include "gui/toolkit/widget.h"
 
 #include <gdk/gdkkeysyms.h>
+#include <thread>
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "cfg/ktl_sym.h"
+#include "common/cfg_keys.h"
 #include "common/ktl_env.h"
 #include "gui/settings/tvk_settings.h"
 #include "gui/toolkit/file_sel.h"
@@ -56,12 +57,12 @@ std::optional<std::string> settings_misc_load_settings(cstr path, cstr name, int
 }
 
 std::optional<std::string> settings_job_template_read(cstr folder) {
-    return read_item(gen_path({folder, "settings"}), "Ktl.SettingsLast");
+    return read_item(gen_path({folder, "settings"}), cfg_key::last_settings);
 }
 
 bool settings_job_template_write(cstr folder, cstr settings) {
     auto cfg = ktl_cfg_open(gen_path({folder, "settings"}), 0);
-    return cfg && !cfg->error && !ktl_cfg_id_set_str(&cfg->item, "Ktl.SettingsLast", settings)
+    return cfg && !cfg->error && !ktl_cfg_id_set_str(&cfg->item, cfg_key::last_settings, settings)
            && !ktl_cfg_write(cfg.get());
 }
 

@@ -6,6 +6,8 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/widget.h"
 
+#include <algorithm>
+
 namespace {
 
 using ktl::bar_button;

@@ -10,6 +10,7 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/signal_hotkey_thread.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
@@ -110,7 +111,9 @@ void run_clicked(ktl::weak<> button, std::weak_ptr<hotkey_t> table, std::weak_pt
         return;
     }
     print("button test hotkey stop prozess");
-    ktl_script_signal_send("signal-stop");
+    // No hard stop: the page that is being scanned is wanted, and the key itself would wait for it.
+    signal_hotkey_set_stop();
+    ktl_script_signal_send("signal-batch-stop");
     if (!hotkey_trylock())
         return print("test hotkey stop zuviele calls 2");
     if (global_flags.flags)

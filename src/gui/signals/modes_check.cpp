@@ -4,6 +4,7 @@
 #include "common/ktl_env.h"
 #include "gui/signals/ktl_script_signal.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <unistd.h>
 

@@ -54,10 +54,11 @@ std::string_view only_signal(const signal_hotkey_t &program) {
                : std::string_view();
 }
 
-// The scans that need not be refused meanwhile, since they add a page.
+// The scans that need not be refused meanwhile, since they cost no page.
 bool may_wait_for_scan(std::string_view signal) {
     constexpr std::string_view signals[] = {"signal-ktl-single-scan",
-                                            "signal-ktl-single-scan-with-placeholder"};
+                                            "signal-ktl-single-scan-with-placeholder",
+                                            "signal-pad-single-scan", "signal-tool-single-scan"};
     return std::ranges::count(signals, signal);
 }
 

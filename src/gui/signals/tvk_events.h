@@ -1,4 +1,6 @@
 // Asks a scanner twice a second whether somebody has started a scan at the device itself. No GTK.
+//
+// No program polls a scanner this way; only its word in the harness exists.
 #pragma once
 
 #include "base/core/cstr.h"

@@ -11,6 +11,7 @@
 #include "gui/toolkit/tvk_status_line.h"
 #include "gui/toolkit/widget.h"
 
+#include <algorithm>
 #include <strings.h>
 #include <vector>
 

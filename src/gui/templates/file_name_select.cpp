@@ -4,6 +4,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_rows.h"
@@ -175,11 +176,11 @@ int tvk_file_name_select_save_job_file(GtkWidget *widget, cstr path, cstr name, 
         def_templ = gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(check));
     return ktl::update_definition_file(
         path, "job", lingo_get_string("job", "ERROR: open job file"), [&](ktl_cfg_handle_t root) {
-            ktl_cfg_id_set_int(root, "Job.CreateTime", std::time(nullptr));
+            ktl_cfg_id_set_int(root, cfg_key::job_created, std::time(nullptr));
             ktl::set_job_info(root, tvk_file_name_select_get_short_comment(widget).value_or(""));
-            ktl_cfg_id_set_str(root, "Job.JobTemplateName", name);
-            ktl_cfg_id_set_str(root, "Job.JobName", name);
-            ktl_cfg_id_set_str(root, "Job.JobTemplateId", id);
+            ktl_cfg_id_set_str(root, cfg_key::job_template_name, name);
+            ktl_cfg_id_set_str(root, cfg_key::job_name, name);
+            ktl_cfg_id_set_str(root, cfg_key::job_template_id, id);
             ktl_cfg_id_set_int(root, "Job.DefaultTemplate", def_templ);
         });
 }

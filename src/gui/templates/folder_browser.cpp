@@ -7,6 +7,8 @@
 #include "gui/dialog/dialog_rows.h"
 #include "gui/toolkit/layout.h"
 
+#include <algorithm>
+
 namespace ktl {
 
 GtkWidget *set_up_folder_browser(TvkDialog *dialog, list_view &list, int columns,

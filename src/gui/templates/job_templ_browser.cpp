@@ -4,6 +4,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "common/cfg_keys.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_rows.h"
@@ -79,12 +80,13 @@ void add_template(TvkJobTemplBrowser *self, const std::string &id) {
     }
     if (self->m.mode != JOB_TEMPL_BROWSER_CHOOSE && ktl_cfg_id_get_int(&job->item, "Job.DefaultTemplate", 0))
         return;
-    row_t row = list.append(
-        {{COL_JOB_TEMPL_NAME, ktl_cfg_id_get_str(&job->item, "Job.JobTemplateName", "")},
-         {COL_SHORT_INFO, ktl_cfg_id_get_str(&job->item, "Job.ShortInfo", "")},
-         {COL_CREAT_TIME, date_text(ktl_cfg_id_get_int(&job->item, "Job.CreateTime", std::time(nullptr)))},
-         {COL_JOB_TEMPL_PATH, path},
-         {COL_JOB_TEMPL_ID, id}});
+    row_t row =
+        list.append({{COL_JOB_TEMPL_NAME, ktl_cfg_id_get_str(&job->item, cfg_key::job_template_name, "")},
+                     {COL_SHORT_INFO, ktl_cfg_id_get_str(&job->item, cfg_key::job_info, "")},
+                     {COL_CREAT_TIME,
+                      date_text(ktl_cfg_id_get_int(&job->item, cfg_key::job_created, std::time(nullptr)))},
+                     {COL_JOB_TEMPL_PATH, path},
+                     {COL_JOB_TEMPL_ID, id}});
     std::shared_ptr<ktl_cfg_t> local = ktl::read_folder_file(path, "job-local");
     for (int column : {COL_JOB_QUICK_SELECT, COL_JOB_QUICK_SELECT_ORG})
         list.set_flag(row, column,
@@ -174,11 +176,11 @@ void undo(TvkJobTemplBrowser *self) {
 
     // Its files know it by its id.
     std::shared_ptr<ktl_cfg_t> job = ktl::read_folder_file(path, "job");
-    std::string previous_id = job ? ktl_cfg_id_get_str(&job->item, "Job.JobTemplateId", "") : "";
+    std::string previous_id = job ? ktl_cfg_id_get_str(&job->item, cfg_key::job_template_id, "") : "";
     if (tvk_job_adapt_templ_files(path, previous_id, id, [](ktl_cfg_t &) {}) != 0
         || ktl::update_definition_file(
                path, "job", lingo_get_string("job", "ERROR: open job file"),
-               [&id](ktl_cfg_handle_t root) { ktl_cfg_id_set_str(root, "Job.JobTemplateId", id); })
+               [&id](ktl_cfg_handle_t root) { ktl_cfg_id_set_str(root, cfg_key::job_template_id, id); })
                != 0) {
         del_dir(path);
         return;

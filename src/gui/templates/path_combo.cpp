@@ -4,12 +4,14 @@
 #include "base/core/log.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "common/cfg_keys.h"
 #include "common/ktl_env.h"
 #include "common/shared_files.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/misc.h"
 
+#include <algorithm>
 #include <ctime>
 
 namespace {
@@ -152,7 +154,7 @@ GtkWidget *create_capture_path_combo() {
                                .tooltip = lingo_get_string("job", "Select capture directory"),
                                .browser_title = lingo_get_string("job", "Select capture directory"),
                                .file = "capture-path-list",
-                               .cfg_id = "KtlProperties.CapturePath",
+                               .cfg_id = cfg_key::capture_path,
                                .env_id = "KTL_PATH_IMAGE",
                                .def_id = "DEFAULT_IMAGE_PATH"});
 }
@@ -163,7 +165,7 @@ GtkWidget *create_finalize_path_combo() {
          .tooltip = lingo_get_string("job", "Select finalize path. (Variable: finalize_path)"),
          .browser_title = lingo_get_string("job", "Browse Finalize path"),
          .file = "image-path-list",
-         .cfg_id = "KtlProperties.FinalizePath",
+         .cfg_id = cfg_key::finalize_path,
          .env_id = "KTL_PATH_FINALIZED_IMAGES",
          .def_id = "DEFAULT_FINALIZED_IMAGES_PATH"});
 }

@@ -25,6 +25,17 @@ GtkFileChooser *new_chooser(GtkFileChooserAction action, cstr title, cstr folder
     return GTK_FILE_CHOOSER(dialog);
 }
 
+void list_only(GtkFileChooser *chooser, cstr patterns) {
+    if (patterns.empty())
+        return;
+    GtkFileFilter *filter = gtk_file_filter_new();
+    std::string_view rest = patterns.view();
+    while (std::optional<std::string> pattern = tvk_get_sub_str(rest, ':'))
+        if (!pattern->empty())
+            gtk_file_filter_add_pattern(filter, pattern->c_str());
+    gtk_file_chooser_set_filter(chooser, filter);
+}
+
 // GTK's chooser asks for the icons of its files in the background, and crashes when an answer arrives after
 // its end. A hidden one asks for no more.
 void destroy_when_quiet(const ktl::ref<GtkWidget> &dialog) {
@@ -73,8 +84,10 @@ std::optional<std::string> dir_sel(GtkWidget *widget, cstr title, cstr folder) {
     return choose_one(new_chooser(GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, title, folder), widget);
 }
 
-std::optional<std::string> file_sel_read(GtkWidget *widget, cstr title, cstr folder, cstr name) {
+std::optional<std::string> file_sel_read(GtkWidget *widget, cstr title, cstr folder, cstr name,
+                                         cstr patterns) {
     GtkFileChooser *chooser = new_chooser(GTK_FILE_CHOOSER_ACTION_OPEN, title, folder);
+    list_only(chooser, patterns);
     // A chooser for opening can propose only a file that exists, by selecting it.
     std::string file = tvk_path_to_unix(name);
     if (!g_path_is_absolute(file.c_str()))
@@ -107,14 +120,7 @@ std::vector<std::string> file_sel_multiple_unix(GtkWidget *widget, cstr title, c
     LogPrint(1, "file_sel_multiple_unix:\n");
     GtkFileChooser *chooser = new_chooser(GTK_FILE_CHOOSER_ACTION_OPEN, title, folder);
     gtk_file_chooser_set_select_multiple(chooser, TRUE);
-    if (!patterns.empty()) {
-        GtkFileFilter *filter = gtk_file_filter_new();
-        std::string_view rest = patterns.view();
-        while (std::optional<std::string> pattern = tvk_get_sub_str(rest, ':'))
-            if (!pattern->empty())
-                gtk_file_filter_add_pattern(filter, pattern->c_str());
-        gtk_file_chooser_set_filter(chooser, filter);
-    }
+    list_only(chooser, patterns);
     std::vector<std::string> chosen = choose(chooser, widget);
     LogPrint(1, "file_sel_multiple_unix: ret %d\n", chosen.empty());
     return chosen;

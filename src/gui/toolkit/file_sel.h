@@ -12,8 +12,9 @@
 #include <vector>
 
 std::optional<std::string> dir_sel(GtkWidget *widget, cstr title, cstr folder);
-// `name` is the file proposed. All files are listed.
-std::optional<std::string> file_sel_read(GtkWidget *widget, cstr title, cstr folder, cstr name);
+// `name` is the file proposed. Lists all files, or those that match `patterns`, such as "*.tif:*.jpg".
+std::optional<std::string> file_sel_read(GtkWidget *widget, cstr title, cstr folder, cstr name,
+                                         cstr patterns = nullptr);
 
 enum class file_sel_replace { ask, caller_asks }; // when the chosen file exists
 std::optional<std::string> file_sel_write(GtkWidget *widget, cstr title, cstr folder, cstr name,
@@ -23,7 +24,7 @@ std::optional<std::string> file_sel_write(GtkWidget *widget, cstr title, cstr fo
 std::optional<std::string> file_sel_write_ext(GtkWidget *widget, cstr title, cstr folder, cstr name,
                                               cstr ext);
 
-// Several files out of those that match `patterns`, such as "*.tif:*.jpg"; empty when cancelled.
+// Several files, listed in the same way; empty when cancelled.
 std::vector<std::string> file_sel_multiple_unix(GtkWidget *widget, cstr title, cstr folder, cstr patterns);
 
 namespace ktl {

@@ -48,10 +48,12 @@ void remember_active(GtkWidget *widget) {
 }
 
 // Some window managers give the keyboard to any window of the program when a dialog goes right after the
-// question that was over it. They get the time to do it well, since asking them also raises the window.
+// question that was over it. So this looks where it went; asking for it each time would also raise the
+// window.
 void return_keyboard(GtkWidget *closed) {
-    constexpr unsigned time_to_settle = 100;
-    static timer settled;
+    constexpr unsigned tick = 50;
+    constexpr int ticks = 4;
+    static timer watching;
     if (!GTK_IS_WINDOW(closed) || !gtk_window_is_active(GTK_WINDOW(closed))
         || !gdk_x11_screen_supports_net_wm_hint(gtk_widget_get_screen(closed),
                                                 gdk_atom_intern_static_string("_NET_ACTIVE_WINDOW")))
@@ -61,16 +63,25 @@ void return_keyboard(GtkWidget *closed) {
         below.emplace_back(window);
     if (below.empty())
         return;
-    settled.start(time_to_settle, [below, before = windows_on_screen()] {
-        auto is_new = [&](GtkWindow *window) { return !std::ranges::count(before, window); };
-        if (std::ranges::any_of(windows_on_screen(), is_new)) // it has the keyboard by right
+    // Not by address: a new window may get that of one that has gone.
+    std::vector<weak<GtkWindow>> before;
+    for (GtkWindow *window : windows_on_screen())
+        before.emplace_back(window);
+    watching.start(tick, [below, before, left = ticks]() mutable {
+        const std::vector<GtkWindow *> now = windows_on_screen();
+        auto is_new = [&](GtkWindow *window) {
+            return !std::ranges::count(before, window, &weak<GtkWindow>::get);
+        };
+        if (std::ranges::any_of(now, is_new)) // it has the keyboard by right
             return false;
-        for (const weak<GtkWindow> &window : below)
-            if (window && gtk_widget_get_mapped(GTK_WIDGET(window.get()))) {
-                if (!gtk_window_is_active(window.get()))
-                    gtk_window_present(window.get());
-                break;
-            }
+        auto next = std::ranges::find_if(
+            below, [&](const weak<GtkWindow> &window) { return std::ranges::count(now, window.get()); });
+        const bool is_last = --left == 0;
+        if (next == below.end() || gtk_window_is_active(next->get()))
+            return !is_last;
+        if (!is_last && std::ranges::none_of(now, gtk_window_is_active))
+            return true; // it is on its way
+        gtk_window_present(next->get());
         return false;
     });
 }

@@ -12,6 +12,8 @@
 #include "gui/toolkit/misc.h"
 #include "gui/users/user_edit.h"
 
+#include <algorithm>
+
 namespace {
 
 // Null, after a message, when it cannot be read whole or may not be changed. The page then stays empty.

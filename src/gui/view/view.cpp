@@ -120,14 +120,19 @@ void enter_full_screen(TvkView *self) {
     gtk_widget_show_all(window);
 }
 
-int zoom_by(GtkWidget *view, double factor) {
-    tvk_draw_set_zoom(draw_of(view), draw_of(view)->m.zoom * factor);
-    return 1;
+// A key that nobody takes goes on to the widget with the focus.
+template <void (*run)(GtkWidget *view)>
+gboolean take_key(GtkWidget *view) {
+    run(view);
+    return TRUE;
 }
 
-int scroll(GtkWidget *view, int right, int down) {
+void zoom_by(GtkWidget *view, double factor) {
+    tvk_draw_set_zoom(draw_of(view), draw_of(view)->m.zoom * factor);
+}
+
+void scroll(GtkWidget *view, int right, int down) {
     tvk_draw_scroll(draw_of(view), right, down);
-    return 1;
 }
 
 } // namespace
@@ -214,12 +219,11 @@ void tvk_view_set_status_func(GtkWidget *view, status_func_t func) {
 }
 
 void tvk_view_set_accel_keys(GtkWidget *view, GtkAccelGroup *group) {
-    using command = int (*)(GtkWidget *);
-    constexpr std::pair<guint, command> keys[] = {
-        {GDK_KEY_plus, tvk_view_zoom_plus},    {GDK_KEY_KP_Add, tvk_view_zoom_plus},
-        {GDK_KEY_minus, tvk_view_zoom_minus},  {GDK_KEY_KP_Subtract, tvk_view_zoom_minus},
-        {GDK_KEY_1, tvk_view_zoom_org},        {GDK_KEY_0, tvk_view_zoom_full_fit},
-        {GDK_KEY_F11, tvk_view_set_fullscreen}};
+    static constexpr std::pair<guint, gboolean (*)(GtkWidget *)> keys[] = {
+        {GDK_KEY_plus, take_key<tvk_view_zoom_plus>},    {GDK_KEY_KP_Add, take_key<tvk_view_zoom_plus>},
+        {GDK_KEY_minus, take_key<tvk_view_zoom_minus>},  {GDK_KEY_KP_Subtract, take_key<tvk_view_zoom_minus>},
+        {GDK_KEY_1, take_key<tvk_view_zoom_org>},        {GDK_KEY_0, take_key<tvk_view_zoom_full_fit>},
+        {GDK_KEY_F11, take_key<tvk_view_set_fullscreen>}};
     for (auto [key, run] : keys)
         gtk_accel_group_connect(group, key, GdkModifierType(0), GtkAccelFlags(0),
                                 g_cclosure_new_object_swap(G_CALLBACK(run), G_OBJECT(view)));
@@ -227,63 +231,61 @@ void tvk_view_set_accel_keys(GtkWidget *view, GtkAccelGroup *group) {
 
 // ---- Zoom and place
 
-int tvk_view_set_fit(GtkWidget *view, int fit) {
+void tvk_view_set_fit(GtkWidget *view, int fit) {
     if (fit < VIEW_FIT_WHOLE || fit > VIEW_FIT_HEIGHT) {
         tvk_draw_set_zoom(draw_of(view), 1);
-        return 1;
+        return;
     }
     tvk_draw_set_fit(draw_of(view), fit);
     if (const std::string &name = TVK_VIEW(view)->m.cfg_name; !name.empty())
         ktl_env_cfg_set_int(nullptr, name + ".fit", fit);
-    return 1;
 }
 
-int tvk_view_zoom_minus(GtkWidget *view) {
-    return zoom_by(view, 1 / TVK_DRAW_ZOOM_STEP);
+void tvk_view_zoom_minus(GtkWidget *view) {
+    zoom_by(view, 1 / TVK_DRAW_ZOOM_STEP);
 }
 
-int tvk_view_zoom_org(GtkWidget *view) {
-    return tvk_view_set_fit(view, VIEW_FIT_NONE);
+void tvk_view_zoom_org(GtkWidget *view) {
+    tvk_view_set_fit(view, VIEW_FIT_NONE);
 }
 
-int tvk_view_zoom_plus(GtkWidget *view) {
-    return zoom_by(view, TVK_DRAW_ZOOM_STEP);
+void tvk_view_zoom_plus(GtkWidget *view) {
+    zoom_by(view, TVK_DRAW_ZOOM_STEP);
 }
 
-int tvk_view_zoom_x_fit(GtkWidget *view) {
-    return tvk_view_set_fit(view, VIEW_FIT_WIDTH);
+void tvk_view_zoom_x_fit(GtkWidget *view) {
+    tvk_view_set_fit(view, VIEW_FIT_WIDTH);
 }
 
-int tvk_view_zoom_y_fit(GtkWidget *view) {
-    return tvk_view_set_fit(view, VIEW_FIT_HEIGHT);
+void tvk_view_zoom_y_fit(GtkWidget *view) {
+    tvk_view_set_fit(view, VIEW_FIT_HEIGHT);
 }
 
-int tvk_view_zoom_full_fit(GtkWidget *view) {
-    return tvk_view_set_fit(view, VIEW_FIT_WHOLE);
+void tvk_view_zoom_full_fit(GtkWidget *view) {
+    tvk_view_set_fit(view, VIEW_FIT_WHOLE);
 }
 
-int tvk_view_set_fullscreen(GtkWidget *view) {
+void tvk_view_set_fullscreen(GtkWidget *view) {
     if (GtkWidget *window = TVK_VIEW(view)->m.full_screen.get())
         gtk_widget_destroy(window);
     else
         enter_full_screen(TVK_VIEW(view));
-    return 1;
 }
 
-int tvk_view_move_left(GtkWidget *view, int step) {
-    return scroll(view, -step, 0);
+void tvk_view_move_left(GtkWidget *view, int step) {
+    scroll(view, -step, 0);
 }
 
-int tvk_view_move_right(GtkWidget *view, int step) {
-    return scroll(view, step, 0);
+void tvk_view_move_right(GtkWidget *view, int step) {
+    scroll(view, step, 0);
 }
 
-int tvk_view_move_up(GtkWidget *view, int step) {
-    return scroll(view, 0, -step);
+void tvk_view_move_up(GtkWidget *view, int step) {
+    scroll(view, 0, -step);
 }
 
-int tvk_view_move_down(GtkWidget *view, int step) {
-    return scroll(view, 0, step);
+void tvk_view_move_down(GtkWidget *view, int step) {
+    scroll(view, 0, step);
 }
 
 // ---- One of several views

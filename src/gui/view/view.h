@@ -9,7 +9,6 @@
 
 struct TvkView;
 GType tvk_view_get_type();
-#define TVK_IS_VIEW(object) G_TYPE_CHECK_INSTANCE_TYPE(object, tvk_view_get_type())
 
 // Its settings are kept under `cfg_name`, if it has one. `tools` are the TOOL_ kinds enabled at once.
 GtkWidget *tvk_view_new(cstr cfg_name, unsigned tools);
@@ -61,23 +60,41 @@ std::string tvk_view_get_image_name(GtkWidget *view);
 // Off, every file is loaded in full.
 void tvk_view_set_display_preview(GtkWidget *view, bool on);
 
-// ---- Zoom and place; these all give 1
+// ---- Zoom and place
 
 enum : int { VIEW_FIT_NONE = 0, VIEW_FIT_WHOLE = 2, VIEW_FIT_WIDTH = 3, VIEW_FIT_HEIGHT = 4 };
-int tvk_view_set_fit(GtkWidget *view, int fit); // anything else is 1:1
-int tvk_view_zoom_minus(GtkWidget *view);
-int tvk_view_zoom_org(GtkWidget *view);
-int tvk_view_zoom_plus(GtkWidget *view);
-int tvk_view_zoom_x_fit(GtkWidget *view);
-int tvk_view_zoom_y_fit(GtkWidget *view);
-int tvk_view_zoom_full_fit(GtkWidget *view);
+void tvk_view_set_fit(GtkWidget *view, int fit); // anything else is 1:1
+void tvk_view_zoom_minus(GtkWidget *view);
+void tvk_view_zoom_org(GtkWidget *view);
+void tvk_view_zoom_plus(GtkWidget *view);
+void tvk_view_zoom_x_fit(GtkWidget *view);
+void tvk_view_zoom_y_fit(GtkWidget *view);
+void tvk_view_zoom_full_fit(GtkWidget *view);
 // Onto the whole screen, or back. Escape brings it back too.
-int tvk_view_set_fullscreen(GtkWidget *view);
+void tvk_view_set_fullscreen(GtkWidget *view);
 // By tenths of what is visible.
-int tvk_view_move_left(GtkWidget *view, int step = 1);
-int tvk_view_move_right(GtkWidget *view, int step = 1);
-int tvk_view_move_up(GtkWidget *view, int step = 1);
-int tvk_view_move_down(GtkWidget *view, int step = 1);
+void tvk_view_move_left(GtkWidget *view, int step = 1);
+void tvk_view_move_right(GtkWidget *view, int step = 1);
+void tvk_view_move_up(GtkWidget *view, int step = 1);
+void tvk_view_move_down(GtkWidget *view, int step = 1);
+
+// What every window offers for its view; its signals end in these names.
+struct view_command_t {
+    const char *name;
+    void (*run)(GtkWidget *view);
+};
+inline constexpr view_command_t VIEW_COMMANDS[] = {
+    {"zomm-minus", tvk_view_zoom_minus},
+    {"zomm-org", tvk_view_zoom_org},
+    {"zomm-plus", tvk_view_zoom_plus},
+    {"zomm-x-fit", tvk_view_zoom_x_fit},
+    {"zomm-y-fit", tvk_view_zoom_y_fit},
+    {"zomm-full-fit", tvk_view_zoom_full_fit},
+    {"fullscreen", tvk_view_set_fullscreen},
+    {"image-left", [](GtkWidget *view) { tvk_view_move_left(view); }},
+    {"image-right", [](GtkWidget *view) { tvk_view_move_right(view); }},
+    {"image-up", [](GtkWidget *view) { tvk_view_move_up(view); }},
+    {"image-down", [](GtkWidget *view) { tvk_view_move_down(view); }}};
 
 // ---- One of several views
 

@@ -27,7 +27,7 @@ void on(TvkView *self, GtkWidget *widget, const char *signal, std::function<void
     });
 }
 
-GtkWidget *button(TvkView *self, cstr icon, cstr tooltip, int (*command)(GtkWidget *)) {
+GtkWidget *button(TvkView *self, cstr icon, cstr tooltip, void (*command)(GtkWidget *)) {
     GtkWidget *widget = ktl::tool_button(icon, tooltip);
     on(self, widget, "clicked", [self, command] { command(GTK_WIDGET(self)); });
     return widget;
@@ -103,11 +103,8 @@ GtkWidget *signal_button(TvkView *self, cstr icon, cstr tooltip, const char *sig
 
 // Cropping and splitting, which the virtual rescan then carries out.
 GtkWidget *mending_tools(TvkView *self) {
-    GtkWidget *remove =
-        button(self, "tool_destroy_all", lingo_get_string("viewer", "Remove all areas"), [](GtkWidget *view) {
-            tvk_view_destroy_tools(view);
-            return 1;
-        });
+    GtkWidget *remove = button(self, "tool_destroy_all", lingo_get_string("viewer", "Remove all areas"),
+                               tvk_view_destroy_tools);
     GtkWidget *tools = ktl::row(
         {tool_toggle(self, "crop", lingo_get_string("viewer", "Draw the area to keep"), TOOL_RECT),
          tool_toggle(self, "tool_vsplit", lingo_get_string("viewer", "Split into left and right"),

@@ -124,8 +124,8 @@ std::string tvk_index_gen_functions(index_list_t &list, std::vector<index_list_e
             functions += closed_code(entry.body);
         } else if (entry.call_typ == INDEX_CALL_NONE || entry.call_typ == INDEX_CALL_PRINTF_DATA_FILE) {
             if (!entry.init.empty())
-                sections.insert(
-                    0, typed_section("init\n", entry.init, entry.source.empty() ? "" : entry.source + " init"));
+                sections.insert(0, typed_section("init\n", entry.init,
+                                                 entry.source.empty() ? "" : entry.source + " init"));
             functions += code_function(entry);
         } else if (auto statement = tvk_index_parse(&list, &used, entry.var, entry.body, INDEX_WISE_DEFAULT,
                                                     0, entry.call_typ)) {

@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-std::function<void()> wait_hook;
 thread_local const tvk_skv_scan_t *own_engine = nullptr; // of a scan thread
 
 int null_engine(const char *name) {
@@ -93,18 +92,12 @@ int skv_scan_free(std::shared_ptr<tvk_skv_scan_t> scan) {
             skv_scan_stop(scan.get());
         if (turn == 1002 || own_engine == scan.get())
             return 1;
-        if (wait_hook)
-            wait_hook();
         std::this_thread::sleep_for(10ms);
     }
     const std::lock_guard lock(scan->activeScanMutex);
     if (scan->thread.joinable())
         scan->thread.join();
     return SKV_SCAN_OK;
-}
-
-void skv_scan_set_wait_hook(std::function<void()> hook) {
-    wait_hook = std::move(hook);
 }
 
 int skv_scan_start(tvk_skv_scan_t *scan, int image_nr, unsigned mode) {

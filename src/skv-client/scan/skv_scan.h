@@ -80,6 +80,29 @@ enum : int {
     SKV_CALLBACKS
 };
 
+// What SKV_STATUS_FUNC finds in `status`. Each transfer has the next number for its end.
+enum : int {
+    SKV_STATUS_SCANNED = 0, // also when the parameters of a single scan are next
+    SKV_STATUS_STARTED = 1,
+    SKV_STATUS_OPEN = 2,
+    SKV_STATUS_SET_PAR = 3,
+    SKV_STATUS_SCAN = 4,
+    SKV_STATUS_THUMBNAIL = 6,
+    SKV_STATUS_PREVIEW = 8,
+    SKV_STATUS_IMAGE = 10, // or the PDF file
+    SKV_STATUS_DONE = 12,
+    SKV_STATUS_CLEAN_UP = 13,
+    SKV_STATUS_SCAN_AGAIN = 15, // the scanner timed out: most likely it waits for its start button
+    SKV_STATUS_CONFIRM_1 = 16,  // for the operator to confirm; this engine sends neither of them
+    SKV_STATUS_CONFIRM_2 = 17,
+    SKV_STATUS_CHECK_THUMBNAIL = 18,
+    SKV_STATUS_CHECK_PREVIEW = 19,
+    SKV_STATUS_CHECK_IMAGE = 20
+};
+
+// For skv_scan_set_flags.
+enum : unsigned { SKV_SCAN_REFRESH_VIEWER = 0x1 }; // that of the scanner, after each scan
+
 struct tvk_skv_scan_t;
 // A non-zero result of most callbacks ends the scan.
 using skv_scan_callback_t = std::function<int(tvk_skv_scan_t &scan)>;
@@ -161,8 +184,8 @@ struct tvk_skv_scan_t : std::enable_shared_from_this<tvk_skv_scan_t> {
     int starts = 0;
     int pdf_colormode = 0, pdf_compr = 0;
     int http_verbose = 0;
-    int pedantic = 0;   // a setting that the scanner refuses ends the scan
-    unsigned flags = 0; // 0x1 refresh the scanner's viewer after a scan
+    int pedantic = 0; // a setting that the scanner refuses ends the scan
+    unsigned flags = 0;
 
     skv_scan_callback_t callback[SKV_CALLBACKS];
 
@@ -182,9 +205,6 @@ std::shared_ptr<tvk_skv_scan_t> skv_scan_new(cstr host, cstr proxy, std::shared_
 // Stops a running scan and waits for its last callback: 0, or 1 when that takes more than 10 s or when a
 // callback asks. The thread then keeps the record alive.
 int skv_scan_free(std::shared_ptr<tvk_skv_scan_t> scan);
-// Called every 10 ms while skv_scan_free waits, since callbacks may wait for the caller's main loop. Set it
-// before the first engine is made.
-void skv_scan_set_wait_hook(std::function<void()> hook);
 
 // Returns at once: 0, or 1 when the system has no thread left. A negative number keeps counting files.
 int skv_scan_start(tvk_skv_scan_t *scan, int image_nr, unsigned mode);

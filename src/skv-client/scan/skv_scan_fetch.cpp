@@ -18,10 +18,12 @@ struct kind_t {
     unsigned dir_flag;
     int (*fetch)(tvk_skv_t *s, cstr file);
 };
-constexpr kind_t IMAGE = {10, SKV_BEFORE_IMAGE_FUNC, ".image", 0x1, skv_image_to_file};
-constexpr kind_t PREVIEW = {8, SKV_BEFORE_PREVIEW_FUNC, ".preview", 0x2, skv_preview_to_file};
-constexpr kind_t THUMBNAIL = {6, SKV_BEFORE_THUMBNAIL_FUNC, ".thumbnail", 0x4, skv_preview_to_file};
-constexpr kind_t PDF_FILE = {10, SKV_BEFORE_SPECIAL_FUNC, ".pdf", 0x10, skv_image_to_file};
+constexpr kind_t IMAGE = {SKV_STATUS_IMAGE, SKV_BEFORE_IMAGE_FUNC, ".image", 0x1, skv_image_to_file};
+constexpr kind_t PREVIEW = {SKV_STATUS_PREVIEW, SKV_BEFORE_PREVIEW_FUNC, ".preview", 0x2,
+                            skv_preview_to_file};
+constexpr kind_t THUMBNAIL = {SKV_STATUS_THUMBNAIL, SKV_BEFORE_THUMBNAIL_FUNC, ".thumbnail", 0x4,
+                              skv_preview_to_file};
+constexpr kind_t PDF_FILE = {SKV_STATUS_IMAGE, SKV_BEFORE_SPECIAL_FUNC, ".pdf", 0x10, skv_image_to_file};
 
 // Runs callbacks, which may ask the scanner something else, between a reply and its step's end. Gives `code`.
 int tell(tvk_skv_scan_t &scan, int code, const std::function<void()> &callbacks) {
@@ -80,7 +82,7 @@ int fetch_pdf(tvk_skv_scan_t &scan) {
 
 int check_preview(tvk_skv_scan_t &scan) {
     const tvk_skv_t &skv = *scan.skv;
-    skv_scan_call(scan, SKV_STATUS_FUNC, 19);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_CHECK_PREVIEW);
     const int code = skv_check_preview(scan.skv.get());
     if (code && (!skv_reply_counts(skv, code) || skv.preview_w == 0)) {
         LogPrint(1, "_skv_scan_check_preview: ERROR %d\n", code);
@@ -102,7 +104,7 @@ int fetch_preview(tvk_skv_scan_t &scan) {
 
 int fetch_thumbnail(tvk_skv_scan_t &scan) {
     const tvk_skv_t &skv = *scan.skv;
-    skv_scan_call(scan, SKV_STATUS_FUNC, 18);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_CHECK_THUMBNAIL);
     if (const int code = skv_check_preview(scan.skv.get()))
         LogPrint(1, "_skv_scan_get_thumbnail: ERROR %d\n", code);
     scan.thumbnail_width = skv.preview_w;
@@ -126,7 +128,7 @@ std::string skv_scan_new_file(const tvk_skv_scan_t &scan, const char *extension,
 
 int skv_scan_check_image(tvk_skv_scan_t &scan) {
     const tvk_skv_t &skv = *scan.skv;
-    skv_scan_call(scan, SKV_STATUS_FUNC, 20);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_CHECK_IMAGE);
     const int code = skv_check_image(scan.skv.get());
     if (code && (!skv_reply_counts(skv, code) || skv.image_w == 0)) {
         LogPrint(1, "_skv_scan_check_image: ERROR %d\n", code);

@@ -134,7 +134,7 @@ int judge_par(const tvk_skv_scan_t &scan, cstr str, int code) {
 }
 
 int apply_next(tvk_skv_scan_t &scan, tvk_skv_scan_par_t &list) {
-    skv_scan_call(scan, SKV_STATUS_FUNC, 3);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SET_PAR);
     scan.cur_par_info.reset();
     if (list.par_list.empty())
         return 0;
@@ -148,7 +148,7 @@ int apply_next(tvk_skv_scan_t &scan, tvk_skv_scan_par_t &list) {
 
 // Up to the first that is refused.
 int apply_all(tvk_skv_scan_t &scan, const tvk_skv_scan_par_t &list) {
-    skv_scan_call(scan, SKV_STATUS_FUNC, 3);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SET_PAR);
     set_side(scan, 0);
     for (const tvk_skv_scan_par_entry_t &entry : list.par_list)
         if (const int code = skv_par_set(scan.skv.get(), entry.par_str))
@@ -265,7 +265,7 @@ bool end_scan_request(tvk_skv_scan_t &scan) {
 int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
     tvk_skv_t *skv = scan.skv.get();
     skv_scan_call(scan, SKV_SCAN_BEFORE_SCAN);
-    skv_scan_call(scan, SKV_STATUS_FUNC, 4);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCAN);
     // Not before the callbacks: a soft stop that kept the request from being sent would pass the image of the
     // scan before off as a new page.
     scan.scan_active = 1;
@@ -274,7 +274,7 @@ int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
     skv->images = 0;
     while ((code = skv_scan(skv)) == SKV_ERR_TIMEOUT && !scan.soft_stop) {
         LogPrint(1, "SCAN: %s\n", skv_err_str(code));
-        if (skv_scan_call(scan, SKV_STATUS_FUNC, 15) != 0) {
+        if (skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCAN_AGAIN) != 0) {
             end_scan_request(scan);
             return code;
         }
@@ -287,7 +287,7 @@ int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
     if (is_broken_off(scan))
         code = 0;
     if (code == 0)
-        skv_scan_call(scan, SKV_STATUS_FUNC, 0);
+        skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCANNED);
     const int images = skv->images; // the commands below have replies of their own
     skv_scan_call(scan, SKV_SCAN_AFTER_SCAN);
 
@@ -296,7 +296,7 @@ int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
         return code;
     if (soft_stopped && skv_firmware_version_cmp(skv_get_firmware_str(skv), "6.70") >= 0)
         skv_sendcmd(skv, "core+scanctl:stop");
-    if (code == 0 && scan.flags & 0x1)
+    if (code == 0 && scan.flags & SKV_SCAN_REFRESH_VIEWER)
         skv_sendcmd(skv, "AppViewer+Viewer:ref");
     if (images > MOST_IMAGES) {
         LogPrint(1, "SCAN: ERROR %d images announced\n", images);
@@ -424,7 +424,7 @@ bool run_batch(tvk_skv_scan_t &scan) {
     scan.scan_count_front = scan.scan_count_back = 0;
     skv_scan_ask(scan, SKV_GET_PAR);
     if (entries.size() == 1) {
-        skv_scan_call(scan, SKV_STATUS_FUNC, 0);
+        skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCANNED);
         skv_scan_step(scan, "apply scan parameter", next_scan_par);
     }
     skv_scan_step(scan, "check settings", settings);
@@ -452,7 +452,7 @@ void run(tvk_skv_scan_t &scan) {
     tvk_skv_t *skv = scan.skv.get();
     skv->http_verbose = scan.http_verbose;
     skv_scan_ask(scan, SKV_START_FUNC);
-    skv_scan_ask(scan, SKV_STATUS_FUNC, 1);
+    skv_scan_ask(scan, SKV_STATUS_FUNC, SKV_STATUS_STARTED);
     if (scan.mode & SKV_MODE_PROGRESS)
         skv->progress_func = [&scan](tvk_skv_t &) { skv_scan_call(scan, SKV_PROGRESS_FUNC); };
     if (scan.get_info) {
@@ -465,7 +465,7 @@ void run(tvk_skv_scan_t &scan) {
                 skv, {{"imageFront", *scan.rescan_image}, {"pathJobTemp", scan.tmp_dir.value_or("")}});
         });
     log_mode(scan.mode);
-    skv_scan_call(scan, SKV_STATUS_FUNC, 2);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_OPEN);
     if (scan.open_close)
         skv_scan_step(scan, "open", [&] { return skv_open(skv); });
     if (scan.scan_count > 1)
@@ -475,7 +475,7 @@ void run(tvk_skv_scan_t &scan) {
     scan.cont_count = 0;
     while (!scan.batch_stop && run_batch(scan)) {
     }
-    skv_scan_call(scan, SKV_STATUS_FUNC, 12);
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_DONE);
     if (scan.open_close) {
         if (const int code = skv_close(skv)) {
             LogPrint(1, "_skv_scan_main: ERROR %d close\n", code);
@@ -488,7 +488,7 @@ void run(tvk_skv_scan_t &scan) {
 skv_scan_callback_t clean_up(tvk_skv_scan_t &scan) {
     tvk_skv_t *skv = scan.skv.get();
     LogPrint(1, "_skv_scan_cleanup: entry\n");
-    survive([&] { skv_scan_call(scan, SKV_STATUS_FUNC, 13); });
+    survive([&] { skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_CLEAN_UP); });
     skv_set_stop(skv, 0);
     skv_set_side_id(skv, 0); // the session may serve others, too
     if (scan.open_close)

@@ -44,14 +44,14 @@ protected:
     }
 
     // A page whose settings are `word`.
-    void scan(const std::string &word, int thread = 0) {
+    void scan(const std::string &word, bool of_scan = false) {
         const std::string image = job.file("");
         write_jpeg(image, {.width = 248, .height = 350});
-        ASSERT_EQ(tvk_img_mng_begin(manager, 0, thread), 1);
-        ASSERT_EQ(tvk_img_mng_new_image(manager, IMG_TYPE_JFIF, 1, 0, thread), 0);
+        ASSERT_TRUE(tvk_img_mng_begin(manager));
+        ASSERT_TRUE(tvk_img_mng_new_image(manager, IMG_TYPE_JFIF));
         for (auto [file, typ] : {std::pair(image, IMG_DATA_IMAGE), {*job.page(word)[2].file, IMG_DATA_INFO}})
-            ASSERT_EQ(tvk_img_mng_put_data(manager, file, IMG_TYPE_JFIF, 0, 0, 0, 0, typ, 1, thread, 1), 0);
-        ASSERT_EQ(tvk_img_mng_commit(manager, thread), 1);
+            ASSERT_TRUE(tvk_img_mng_put_data(manager, {file, typ, IMG_ACTION_MOVE, IMG_TYPE_JFIF}));
+        ASSERT_TRUE(tvk_img_mng_commit(manager, of_scan));
     }
     void start_with(std::initializer_list<const char *> words) {
         show_manager();

@@ -24,7 +24,7 @@ TEST_F(Manager, TakesAPageBySignalsFromAScanThread) {
     std::vector<int> results;
     std::atomic<bool> done = false;
     const std::jthread scanner([&] {
-        tvk_img_mng_set_lock(manager, 1);
+        tvk_img_mng_set_lock(manager, true);
         results = {send("abort"),
                    send("begin"),
                    send("new-image", "format=4"),
@@ -34,7 +34,7 @@ TEST_F(Manager, TakesAPageBySignalsFromAScanThread) {
                    send("put-data", "typ=3"),
                    send("commit"),
                    send("commit")};
-        tvk_img_mng_set_lock(manager, 0);
+        tvk_img_mng_set_lock(manager, false);
         ktl::post_to_main_thread([&] { done = true; });
     });
     ASSERT_TRUE(wait_until([&] { return done.load(); }) && drawn());
@@ -50,19 +50,19 @@ TEST_F(Manager, TakesAPageBySignalsFromAScanThread) {
 
 TEST_F(Manager, TheMainThreadIsRefusedWhereAWorkerWaits) {
     start_with({"a", "b"});
-    ASSERT_EQ(tvk_img_mng_begin(manager, 0, 0), 1);
-    EXPECT_EQ(tvk_img_mng_begin(manager, 0, 0), 0);
-    EXPECT_EQ(tvk_img_mng_move_pos1(manager) + tvk_img_mng_del(manager, 0) + tvk_img_mng_insert(manager, 1),
-              0);
+    ASSERT_TRUE(tvk_img_mng_begin(manager));
+    EXPECT_FALSE(tvk_img_mng_begin(manager));
+    EXPECT_FALSE(tvk_img_mng_move_pos1(manager) || tvk_img_mng_del(manager, false)
+                 || tvk_img_mng_insert(manager, true));
     EXPECT_EQ(said, "Image manager busy");
 
     std::atomic<bool> done = false;
     const std::jthread worker([&] {
-        scan("c", 1);
+        scan("c", true);
         ktl::post_to_main_thread([&] { done = true; });
     });
     settle();
-    tvk_img_mng_abort(manager, 0);
+    tvk_img_mng_abort(manager);
     ASSERT_TRUE(wait_until([&] { return done.load(); }));
     EXPECT_EQ(words(), "a b c");
     EXPECT_THAT(boxes, ElementsAre());
@@ -71,12 +71,12 @@ TEST_F(Manager, TheMainThreadIsRefusedWhereAWorkerWaits) {
 TEST_F(Manager, ASpreadKeepsItsOrderAndBothItsPages) {
     start_with({"a", "b", "c"});
     auto scan_spread = [&](const char *left, const char *right) {
-        tvk_img_mng_set_lock(manager, 1);
-        tvk_img_mng_abort(manager, 0);
+        tvk_img_mng_set_lock(manager, true);
+        tvk_img_mng_abort(manager);
         scan(left);
         scan(right);
-        tvk_img_mng_abort(manager, 0);
-        tvk_img_mng_set_lock(manager, 0);
+        tvk_img_mng_abort(manager);
+        tvk_img_mng_set_lock(manager, false);
     };
     tvk_img_mng_move_goto(manager, 1);
     EXPECT_EQ(send("set-insert-mode", "on"), 0);
@@ -120,16 +120,15 @@ TEST_F(Manager, ModesAreStackedAndShown) {
 TEST_F(Manager, AFullDiskIsReportedAndCostsNoPage) {
     start_with({"a"});
     const std::string image = job.file(std::string(3'000'000, 'x'));
-    ASSERT_TRUE(tvk_img_mng_replace(manager, 1) && tvk_img_mng_begin(manager, 0, 0));
-    ASSERT_EQ(tvk_img_mng_new_image(manager, 0, 1, 0, 0), 0);
+    ASSERT_TRUE(tvk_img_mng_replace(manager, true) && tvk_img_mng_begin(manager));
+    ASSERT_TRUE(tvk_img_mng_new_image(manager, 0));
     bool loop_ran = false;
     ktl::post_to_main_thread([&] { loop_ran = true; });
     {
         full_disk disk(2'000'000);
-        EXPECT_NE(tvk_img_mng_put_data(manager, image, 0, 0, 0, 0, 0, IMG_DATA_IMAGE, IMG_ACTION_COPY, 0, 1),
-                  0);
+        EXPECT_FALSE(tvk_img_mng_put_data(manager, {image, IMG_DATA_IMAGE, IMG_ACTION_COPY}));
     }
-    EXPECT_EQ(tvk_img_mng_commit(manager, 0), 0);
+    EXPECT_FALSE(tvk_img_mng_commit(manager));
     settle();
     EXPECT_TRUE(loop_ran);
     EXPECT_THAT(boxes, ElementsAre(HasSubstr("not stored")));
@@ -140,12 +139,14 @@ TEST_F(Manager, AFullDiskIsReportedAndCostsNoPage) {
 TEST_F(Manager, MovesAndSearches) {
     start_with({"a", "b", "c", "d", "e"});
     const struct {
-        int (*move)(GtkWidget *, int);
-        int argument, result, current, first;
-    } moves[] = {{tvk_img_mng_move_forward, 1, 0, 5, 4}, {tvk_img_mng_move_back, 1, 1, 4, 4},
-                 {tvk_img_mng_move_back, 0, 1, 2, 2},    {tvk_img_mng_move_back, 9, 1, 1, 1},
-                 {tvk_img_mng_move_forward, 0, 1, 3, 3}, {tvk_img_mng_move_goto, INT_MAX, 1, 5, 4},
-                 {tvk_img_mng_move_goto, -4, 1, 1, 1}};
+        bool (*move)(GtkWidget *, int);
+        int argument;
+        bool result;
+        int current, first;
+    } moves[] = {{tvk_img_mng_move_forward, 1, false, 5, 4}, {tvk_img_mng_move_back, 1, true, 4, 4},
+                 {tvk_img_mng_move_back, 0, true, 2, 2},     {tvk_img_mng_move_back, 9, true, 1, 1},
+                 {tvk_img_mng_move_forward, 0, true, 3, 3},  {tvk_img_mng_move_goto, INT_MAX, true, 5, 4},
+                 {tvk_img_mng_move_goto, -4, true, 1, 1}};
     for (const auto &step : moves) {
         EXPECT_EQ(step.move(manager, step.argument), step.result);
         EXPECT_EQ(std::pair(place(), self().m.first), std::pair(step.current, step.first));
@@ -158,7 +159,8 @@ TEST_F(Manager, MovesAndSearches) {
     for (int i = 0; i < 3; i++)
         found.push_back(tvk_img_mng_move_to_next_marked_image(manager) ? place() : 0);
     EXPECT_THAT(found, ElementsAre(2, 4, 0, 2));
-    EXPECT_EQ(send("unmark-images") + tvk_img_mng_move_to_first_marked_image(manager), 0);
+    EXPECT_EQ(send("unmark-images"), 0);
+    EXPECT_FALSE(tvk_img_mng_move_to_first_marked_image(manager));
 
     gtk_adjustment_set_value(self().m.position.get(), 4);
     EXPECT_EQ(place(), 4);
@@ -183,9 +185,9 @@ TEST_F(Manager, WhatIsTypedStaysWithItsPage) {
     EXPECT_THAT(visible_texts(manager), HasSubstr("page 2 of 3Plate \"1\""));
 
     tvk_img_mng_move_back(manager, 1);
-    tvk_img_mng_insert(manager, 1);
+    tvk_img_mng_insert(manager, true);
     EXPECT_EQ(tvk_img_mng_get_next_user_name(manager), std::nullopt);
-    tvk_img_mng_set_user_name_copy(manager, 1);
+    tvk_img_mng_set_user_name_copy(manager, true);
     EXPECT_EQ(tvk_img_mng_get_next_user_name(manager), "Plate \"1\"");
     send("show-view-page", "viewer=1&tab=properties");
     ASSERT_TRUE(drawn());
@@ -243,7 +245,7 @@ TEST_F(Manager, SplitsWithThePointerAndUndoes) {
 
 TEST_F(Manager, AHalfThatWasChangedOutlastsTheUndoingOfTheSplit) {
     start_with({"a", "b"});
-    tvk_img_mng_set_save_str(manager, "width=2 height=2\nkind=4 x=1 y=0 w=0 h=2", 1);
+    tvk_img_mng_set_save_str(manager, "width=2 height=2\nkind=4 x=1 y=0 w=0 h=2", true);
     EXPECT_EQ(ktl_script_signal_send("signal-ktl-virtual-rescan-confirm"), 0);
     ASSERT_TRUE(work_done());
     EXPECT_EQ(words(), "a b b");
@@ -258,7 +260,7 @@ TEST_F(Manager, AHalfThatWasChangedOutlastsTheUndoingOfTheSplit) {
 
 TEST_F(Manager, AreasCutOnlyThePictureTheyWereDrawnOn) {
     auto left_half = [&] {
-        tvk_img_mng_set_save_str(manager, "width=2 height=2\nkind=128 x=0 y=0 w=1 h=2", 1);
+        tvk_img_mng_set_save_str(manager, "width=2 height=2\nkind=128 x=0 y=0 w=1 h=2", true);
     };
     auto apply = [] { return ktl_script_signal_send("signal-ktl-virtual-rescan-confirm"); };
     auto size = [&] {
@@ -313,13 +315,13 @@ TEST_F(Manager, ImportsInOrderAndWaitsForAScan) {
     write_png(wide, {.width = 90});
     write_bmp(narrow, {.width = 30});
     tvk_img_mng_move_pos1(manager);
-    tvk_img_mng_replace(manager, 1);
+    tvk_img_mng_replace(manager, true);
     ASSERT_EQ(ktl::img_mng::import_files(self(), {bad, wide, narrow}), 0);
     tvk_img_mng_move_end(manager); // which must not cost the last page
-    tvk_img_mng_set_lock(manager, 1);
+    tvk_img_mng_set_lock(manager, true);
     ktl::iterate_until([] { return false; }, std::chrono::milliseconds(200));
     EXPECT_EQ(words(), "a b");
-    tvk_img_mng_set_lock(manager, 0);
+    tvk_img_mng_set_lock(manager, false);
     ASSERT_TRUE(work_done());
     EXPECT_EQ(words(), "? ? b");
     EXPECT_EQ(store().entry(2).format, IMG_TYPE_BMP);
@@ -337,16 +339,16 @@ TEST_F(Manager, AnImportKeepsItsFilesTogetherAndLeavesTheOperatorWhereHeWent) {
         write_png(files.emplace_back(job.folder / std::to_string(i)), {.width = 90});
     auto stored = [&](int pages) { return wait_until([&] { return store().count() == pages; }); };
     tvk_img_mng_move_goto(manager, 1);
-    tvk_img_mng_insert(manager, 1);
+    tvk_img_mng_insert(manager, true);
     ASSERT_EQ(ktl::img_mng::import_files(self(), files), 0);
     ASSERT_TRUE(stored(4));
     EXPECT_EQ(place(), 2); // he has not moved, and sees what comes
-    tvk_img_mng_replace(manager, 1);
+    tvk_img_mng_replace(manager, true);
     scan("x");
     ASSERT_TRUE(work_done());
     EXPECT_EQ(std::pair(words(), place()), std::pair(std::string("a x ? ? b c"), 2));
 
-    tvk_img_mng_replace(manager, 0);
+    tvk_img_mng_replace(manager, false);
     tvk_img_mng_move_end(manager);
     ASSERT_EQ(ktl::img_mng::import_files(self(), files), 0);
     when_shown("TvkYesNo", [&](GtkWidget *question) {
@@ -412,7 +414,7 @@ TEST_F(Manager, TheGridFollowsWorkspaceAndSettings) {
         keep_screenshot(dialog, "img-mng-window-count");
         click(dialog, "Ok");
     });
-    EXPECT_EQ(tvk_img_mng_change_windows(manager), 1);
+    EXPECT_TRUE(tvk_img_mng_change_windows(manager));
     ktl_script_signal_send("signal-workspace-change-02");
     send("set-viewer-x-y", "x=9&y=1");
     EXPECT_EQ(self().m.x, 4);

@@ -80,9 +80,11 @@ TEST_F(Functions, CodeIsCompiledBeforeItIsTaken) {
         EXPECT_FALSE(is_sensitive(editor, "Use for File names"));
         type(editor, "name", "evens");
         type(editor, "prompt", "Even pages");
-        for (const char *body : {"page_number = ;", "nothing();", "}"}) {
+        for (auto [body, place] : {std::pair("side = 1;\npage_number = ;", "function:evens:2:"),
+                                   {"nothing();", "function:evens:1:"},
+                                   {"}", "function:evens:1:"}}) {
             type(editor, "body", body);
-            expect_message("would not compile");
+            expect_message(place);
             click(editor, "Save");
         }
         type(editor, "body", "page_number = image_pos * 2; // no line feed");

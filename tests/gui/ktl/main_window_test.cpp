@@ -10,6 +10,7 @@
 #include "gui/ktl/commands.h"
 #include "gui/scanners/skv_get_par.h"
 #include "gui/settings/tvk_settings.h"
+#include "gui/signals/hotkey_panel.h"
 #include "gui/signals/modes_check.h"
 #include "gui/signals/register.h"
 #include "gui/signals/signal_hotkey_thread.h"
@@ -24,6 +25,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <gdk/gdkkeysyms.h>
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 
@@ -206,10 +208,25 @@ TEST_F(MainWindow, AltQAlsoDropsAScanTypedAheadAndWorksInFullScreen) {
     xdotool({"key", "Escape"});
 }
 
+TEST_F(MainWindow, AButtonOfALongerProgramLetsThePageBeforeItFinish) {
+    begin_with_three_pages();
+    hotkey_set_key(*m.hotkey, GDK_KEY_F11, 0, "setting dpi:200; ctrl scan single;", "Fine", nullptr);
+    m.key_box = init_hotkey_box(m.key_hbox, m.key_box.get(), *m.hotkey);
+    gtk_widget_show_all(m.key_box.get());
+    hold_scanner(true);
+    w.lay_on(4);
+    xdotool({"key", "F5"});
+    ASSERT_TRUE(wait_until([] { return global_flags.flags & GLOBAL_SCAN_KTL; }));
+    ktl::post_to_main_thread([this] { hold_scanner(false); }); // the click waits for the scan
+    click(m.key_box.get(), "F11  Fine");
+    EXPECT_TRUE(is_quiet());
+    EXPECT_EQ(w.pages(), "1 2 3 4 4");
+}
+
 TEST_F(MainWindow, ReplaceModeAppendsToAJobThatHasBecomeEmpty) {
     w.scan(1);
     send("signal-img-mng-toggle-replace-mode", "on");
-    ASSERT_TRUE(tvk_img_mng_del(m.img_mng, 0));
+    ASSERT_TRUE(tvk_img_mng_del(m.img_mng, false));
     w.scan(2);
     EXPECT_EQ(w.pages(), "2");
     w.scan(3);

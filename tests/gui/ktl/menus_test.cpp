@@ -103,21 +103,36 @@ TEST_F(AllWindows, OnlyTheKnownRowsOfTheTableLackAHandler) {
     EXPECT_EQ(without_handler(rows), expected);
 }
 
-// Nobody notices a send to a misspelt name: it succeeds.
+// A send to a misspelt name succeeds, so nobody would notice it.
 TEST_F(AllWindows, EverySignalOfTheSourcesIsHandledOrDeclared) {
-    namespace fs = std::filesystem;
+    // Files, options, groups of texts, and what one part of a window tells another.
+    names others = {"signal-cfg",    "signal-cfg-write", "signal-check",  "signal-edit",
+                    "signal-hotkey", "signal-list",      "signal-append", "signal-insert"};
+    // Handled under a name that is put together, or by nobody as a rule.
+    others.insert({"signal-img-mng-insert", "signal-usr-var-clear", "signal-script-scanner-list-changed",
+                   "signal-script-state-changed"});
     names known = handled, used;
     for (const script_signal_properties_t &row : script_signal_get_properties_table())
         known.insert(row.signal);
     for (const char *folder : {"/src", "/share"})
-        for (const auto &entry : fs::recursive_directory_iterator(KTL_SOURCE_DIR + std::string(folder))) {
+        for (const auto &entry :
+             std::filesystem::recursive_directory_iterator(KTL_SOURCE_DIR + std::string(folder))) {
             if (!entry.is_regular_file())
                 continue;
             const std::string text = read_file(entry.path());
-            used.merge(matches(text, "\"(signal-[a-z0-9-]+)\""));
-            known.merge(matches(text, "signal_\\w+ += +\"(signal-[a-z0-9-]+)\""));
+            used.merge(matches(text, R"re("(signal-(?!R-)[\w-]+)\\?")re"));
+            // Windows and forms that are not open here.
+            known.merge(matches(
+                text, R"re((?:signal_add|signal_new|_handler)\(\s*(?:[\w.()[\]]+,\s+)?"(signal-[\w-]+)")re"));
+            known.merge(matches(text, R"re(signal_\w+(?: += +|", )"(signal-[\w-]+)")re"));
         }
-    std::erase_if(used, [&known](const std::string &signal) { return known.contains(signal); });
+    EXPECT_GT(used.size(), 200u);
+    std::erase_if(used, [&](const std::string &signal) {
+        const auto next = known.lower_bound(signal); // a name, or the beginning of some
+        return others.contains(signal)
+               || (next != known.end()
+                   && (*next == signal || (signal.ends_with('-') && next->starts_with(signal))));
+    });
     EXPECT_THAT(used, IsEmpty());
 }
 
@@ -169,6 +184,7 @@ TEST_F(MainMenu, TurnsThePage) {
         words.insert(words.end(), keys.begin(), keys.end());
         xdotool(words);
         EXPECT_TRUE(wait_until([&] { return top_left_is_now() == corner; })) << keys.back();
+        EXPECT_TRUE(tvk_img_mng_get_current_display_name(w.ktl->m.img_mng)->ends_with(".jpg"));
         ktl_script_signal_send("signal-ktl-virtual-rescan-undo");
     }
 }

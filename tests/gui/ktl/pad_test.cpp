@@ -66,14 +66,14 @@ TEST_F(PadInMainWindow, HandsItsPagesToTheJobWithTheirNames) {
     keep_screenshot(window, "pad-in-ktl");
     click(window, "Save image to KTL");
     EXPECT_EQ(w.pages(), "1 2 99");
-    tvk_img_mng_set_user_name_copy(m.img_mng, 1);
+    tvk_img_mng_set_user_name_copy(m.img_mng, true);
     EXPECT_EQ(tvk_img_mng_get_next_user_name(m.img_mng), "Preface");
     EXPECT_TRUE(pad->m.pad_list.empty());
 }
 
 TEST_F(PadInMainWindow, PagesGoInTogetherInInsertMode) {
     scan_both_sides(2);
-    tvk_img_mng_insert(m.img_mng, 1);
+    tvk_img_mng_insert(m.img_mng, true);
     click(window, "Save image to KTL");
     EXPECT_EQ(w.pages(), "2 99 1");
 }
@@ -125,7 +125,7 @@ TEST_F(PadInMainWindow, ClosingTheJobInTheMiddleOfItsScanOffersThePages) {
 
 TEST_F(PadInMainWindow, PagesAddedAtTheJobsCloseReplaceNone) {
     scan_both_sides(2);
-    ASSERT_TRUE(tvk_img_mng_replace(m.img_mng, 1));
+    ASSERT_TRUE(tvk_img_mng_replace(m.img_mng, true));
     answer_when_shown("TvkAsk", "Yes");
     answer_when_shown("TvkYesNo", "No");
     EXPECT_EQ(ktl_script_signal_send("signal-ktl-job-load", std::string(m.job_file.value())), 0);

@@ -9,6 +9,7 @@
 #include "gui/signals/register.h"
 #include "gui/signals/signal_properties.h"
 #include "gui/toolkit/main_thread.h"
+#include "image/tvk_img_check.h"
 #include "test-gui/gui_test.h"
 #include "test-gui/screen.h"
 
@@ -111,7 +112,12 @@ using scans = std::set<std::string>;
 
 class RandomKeys : public WithWorkstation {
 protected:
-    std::string current() { return tvk_img_mng_get_current_image_file_name(pages).value_or(""); }
+    // The file of a page; "" for a placeholder, which a scan may fill.
+    std::string current() {
+        return tvk_img_mng_get_current_image_format(pages) == IMG_TYPE_PLACEHOLDER
+                   ? ""
+                   : tvk_img_mng_get_current_image_file_name(pages).value_or("");
+    }
     scans all() {
         const int place = tvk_img_mng_get_current_place(pages);
         scans found;
@@ -172,7 +178,7 @@ TEST_F(RandomKeys, CostNoScanButTheOneThatWasMeant) {
         ASSERT_TRUE(wait_until([] { return global_flags.flags == 0; })) << pressed;
         const scans now = all();
         for (const std::string &scan : stored)
-            EXPECT_TRUE(now.contains(scan) || meant.contains(scan)) << pressed;
+            EXPECT_TRUE(scan.empty() || now.contains(scan) || meant.contains(scan)) << pressed;
         stored = now;
         meant.clear();
     }

@@ -3,6 +3,7 @@
 
 #include "base/core/format.h"
 #include "base/files/dir.h"
+#include "base/text/lingo.h"
 #include "common/global_prop.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/scan-tool/tvk_scan_tool.h"
@@ -276,6 +277,16 @@ TEST_F(ScanTool, AHotkeyScansAndSaves) {
     EXPECT_THAT(page_sizes(), ElementsAre("50x90", "70x100"));
 }
 
+TEST_F(ScanTool, AKeyThatSavesRightAfterOneThatScansTakesTheNewSheet) {
+    let_scanner_cut();
+    load_two_areas();
+    look_at_sheet();
+    xdotool(pointer_to(tool->m.active_view, 20, 20));
+    xdotool({"key", "--delay", "0", "F5", "F9"});
+    ASSERT_TRUE(wait_until([&] { return w.page_count() == 2; }));
+    EXPECT_EQ(scans(), 2);
+}
+
 TEST_F(ScanTool, ClosingItDuringAScanLosesNothingAndLeavesNothing) {
     look_at_sheet();
     load_two_areas();
@@ -307,8 +318,11 @@ TEST_F(ScanTool, ClosingItDuringAScanLosesNothingAndLeavesNothing) {
 TEST_F(ScanTool, FollowsTheMainWindowToAnotherScanner) {
     skv_srv other;
     load_two_areas();
+    write_file(env.home / "de.lingo", "group job \"Scan Tool\" { \"Scan-Tool\" }");
+    ASSERT_EQ(lingo_load_file(env.home / "de.lingo"), 0);
     send("signal-ktl-scanner-select", "connect=yes&ScannerAddress=" + other.host());
-    EXPECT_EQ(gtk_window_get_title(GTK_WINDOW(window)), "Scan Tool - " + other.host());
+    lingo_de_init();
+    EXPECT_EQ(gtk_window_get_title(GTK_WINDOW(window)), "Scan-Tool - " + other.host());
     EXPECT_EQ(tvk_settings_get(tool->m.settingsWin), tvk_settings_get(m.settingsWin));
     EXPECT_FALSE(setting("splitting").visible);
     EXPECT_EQ(areas().size(), 2u);

@@ -78,10 +78,12 @@ GtkWidget *arrow_of(GtkWidget *control) {
 
 TEST_F(Settings, WhatDoesNotFitIsInTheMenuOfTheArrow) {
     show(ktl::column({bar = tvk_settings_new(0)}), 330, 200);
-    bind(described({"docsize: a4p [enum] a4p a3p", "dpi: 300 [enum] 200 300 600", "docoutput: hold [enum] hold eject",
-                    "bright: 5 [range] 0 9", "sharpen: 0 [range] -7 7", "gamma: 3 [range] 0 9"}));
+    bind(described({"docsize: a4p [enum] a4p a3p", "dpi: 300 [enum] 200 300 600",
+                    "docoutput: hold [enum] hold eject", "bright: 5 [range] 0 9", "sharpen: 0 [range] -7 7",
+                    "gamma: 3 [range] 0 9"}));
     real_click(arrow_of(find(bar, "Document size")));
-    xdotool({"key", "Down", "Right", "Down", "Return"});
+    settle();
+    xdotool({"key", "Down", "Down", "Right", "Down", "Return"});
     EXPECT_TRUE(wait_until([&] { return value("docoutput") == "eject"; }));
 
     when_shown("GtkDialog", [](GtkWidget *dialog) {
@@ -89,7 +91,8 @@ TEST_F(Settings, WhatDoesNotFitIsInTheMenuOfTheArrow) {
         click(dialog, "Ok");
     });
     real_click(arrow_of(find(bar, "Brightness")));
-    xdotool({"key", "Down", "Return"});
+    settle();
+    xdotool({"key", "Down", "Down", "Return"});
     EXPECT_TRUE(wait_until([&] { return value("gamma") == "8"; }));
 }
 
@@ -177,7 +180,9 @@ TEST_F(Settings, AGroupWithoutRoomIsInTheMenu) {
     bind_small();
     auto *group = GTK_TOOL_ITEM(gtk_widget_get_ancestor(find(bar, "Binary mode"), GTK_TYPE_TOOL_ITEM));
     GtkWidget *menu = gtk_menu_item_get_submenu(GTK_MENU_ITEM(gtk_tool_item_retrieve_proxy_menu_item(group)));
-    gtk_menu_item_activate(GTK_MENU_ITEM(child_of_type((gtk_widget_show(menu), menu), GTK_TYPE_MENU_ITEM)));
+    gtk_widget_show_all(menu); // its entries only
+    gtk_widget_show(menu);
+    gtk_menu_item_activate(GTK_MENU_ITEM(child_of_type(menu, GTK_TYPE_MENU_ITEM)));
     EXPECT_EQ(value("colormode"), "grayscale");
 }
 

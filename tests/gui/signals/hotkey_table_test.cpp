@@ -14,7 +14,9 @@ namespace {
 
 class Hotkeys : public signals_test {
 protected:
-    Hotkeys() { listen({"signal-ktl-single-scan", "signal-img-mng-image-back", "signal-stop"}); }
+    Hotkeys() {
+        listen({"signal-ktl-single-scan", "signal-img-mng-image-back", "signal-stop", "signal-batch-stop"});
+    }
 
     void read(const char *text) {
         write_file(file, text);
@@ -108,7 +110,7 @@ TEST_F(Hotkeys, AButtonWaitsForTheScanAndOutlivesNoTable) {
         global_flags.flags = 0;
     });
     click(box, "F6  Back");
-    EXPECT_TRUE(hears({"signal-stop", "signal-stop", "scan ends", "signal-img-mng-image-back"}));
+    EXPECT_TRUE(hears({"signal-batch-stop", "signal-batch-stop", "scan ends", "signal-img-mng-image-back"}));
 
     global_flags.flags = GLOBAL_SCAN_KTL;
     ktl::post_to_main_thread([&] {
@@ -117,7 +119,7 @@ TEST_F(Hotkeys, AButtonWaitsForTheScanAndOutlivesNoTable) {
     });
     click(box, "F6  Back");
     global_flags.flags = 0;
-    EXPECT_TRUE(hears({"signal-stop"}));
+    EXPECT_TRUE(hears({"signal-batch-stop"}));
 }
 
 TEST_F(Hotkeys, ALongRowOfButtonsLeavesTheWindowItsWidth) {

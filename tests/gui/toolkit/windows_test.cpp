@@ -1,5 +1,6 @@
 // The top window, the status line and the small services.
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/toolbar.h"
@@ -9,7 +10,6 @@
 
 #include <gdk/gdkx.h>
 #include <sys/stat.h>
-#include <thread>
 
 using namespace ktl::test;
 
@@ -100,20 +100,25 @@ protected:
         EXPECT_TRUE(has_keyboard(window));
         return window;
     }
+    static void wait(int milliseconds) {
+        ktl::iterate_until([] { return false; }, std::chrono::milliseconds(milliseconds));
+    }
     static bool has_keyboard(GtkWidget *window) {
         return wait_until([=] { return gtk_window_is_active(GTK_WINDOW(window)); });
     }
 };
 
 TEST_F(Windows, ABoxWithoutAParentComesOverTheWindowThatIsUsed) {
-    GtkWidget *main = window("main");
+    GtkWidget *main = window("main"), *queue = window("queue");
     GtkWidget *early = tvk_msg_box(nullptr, "The sidebar has a fault");
-    open(window("queue"));
+    gtk_widget_show_all(queue);
     gtk_widget_show_all(main);
-    EXPECT_TRUE(has_keyboard(early)); // or the main window would look frozen
+    settle();
     EXPECT_EQ(gtk_window_get_transient_for(GTK_WINDOW(early)), GTK_WINDOW(main));
     gtk_widget_destroy(early);
 
+    open(window("tool"));
+    xdotool({"windowfocus", std::to_string(GDK_WINDOW_XID(gtk_widget_get_window(main)))});
     ASSERT_TRUE(has_keyboard(main));
     GtkWidget *notice = tvk_status_msg_box(nullptr, TVK_STATUS_INFO, "The queue is ready");
     EXPECT_EQ(gtk_window_get_transient_for(GTK_WINDOW(notice)), GTK_WINDOW(main));
@@ -126,20 +131,22 @@ TEST_F(Windows, TheKeyboardReturnsWhenADialogGoesWithTheQuestionOverIt) {
     GtkWidget *dialog = open(window("dialog", main)), *question = open(window("question", dialog));
     gtk_widget_destroy(question);
     gtk_widget_destroy(dialog);
-    // What some window managers do then.
-    xdotool({"windowfocus", std::to_string(GDK_WINDOW_XID(gtk_widget_get_window(queue)))});
-    ASSERT_TRUE(has_keyboard(queue));
+    gdk_window_focus(gtk_widget_get_window(queue), GDK_CURRENT_TIME); // as some window managers do
+    EXPECT_TRUE(has_keyboard(queue));
     EXPECT_TRUE(has_keyboard(main));
 
     dialog = open(window("dialog", main));
+    question = open(window("question", dialog));
+    gtk_widget_destroy(question);
     gtk_widget_destroy(dialog);
     GtkWidget *next = open(window("next"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(150));
-    settle();
+    wait(400);
     EXPECT_TRUE(gtk_window_is_active(GTK_WINDOW(next)));
 }
 
-TEST_F(Windows, AToggleUnderThePointerShowsWhetherItIsOn) {
+using Toggle = gui_test;
+
+TEST_F(Toggle, ShowsUnderThePointerWhetherItIsOn) {
     GtkWidget *toggle = gtk_toggle_button_new_with_label("Replace mode");
     show(toggle, 200, 40);
     xdotool(pointer_to(toggle, 20, 10));

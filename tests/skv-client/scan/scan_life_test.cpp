@@ -2,7 +2,6 @@
 #include "scan_engine.h"
 
 #include <random>
-#include <semaphore>
 #include <thread>
 
 using namespace ktl::test;
@@ -10,21 +9,17 @@ using namespace ktl::test;
 namespace {
 
 TEST_F(ScanEngine, FreeWaitsForTheStopCallback) {
-    // The callback waits for the caller's main loop, which turns only in the hook.
-    std::binary_semaphore main_loop(0);
     bool returned = false;
     when("STOP", [&] {
-        main_loop.acquire();
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
         returned = true;
         return 0;
     });
-    skv_scan_set_wait_hook([&] { main_loop.release(); });
     scanner.on("/cgi/scan", scripted_reply{.end = scripted_reply::hold});
     skv_scan_start(engine.get(), 0, SKV_MODE_SCAN);
     wait_for_request("/cgi/scan", 0);
     EXPECT_EQ(skv_scan_free(std::move(engine)), 0);
     EXPECT_TRUE(returned);
-    skv_scan_set_wait_hook(nullptr);
 }
 
 TEST_F(ScanEngine, FreeEndsAlsoWhatBeginsMeanwhile) {

@@ -2,8 +2,8 @@
 
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/theme.h"
-#include "gui/toolkit/window_habits.h"
 #include "gui/toolkit/widget.h"
+#include "gui/toolkit/window_habits.h"
 
 #include <algorithm>
 

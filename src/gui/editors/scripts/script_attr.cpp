@@ -9,6 +9,7 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
+#include <algorithm>
 #include <set>
 
 namespace ktl::editors {

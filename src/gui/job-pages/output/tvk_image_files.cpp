@@ -12,6 +12,7 @@
 #include "gui/toolkit/misc.h"
 #include "job/job_files.h"
 
+#include <algorithm>
 #include <deque>
 
 struct format_row_t {

@@ -14,6 +14,7 @@
 #include "gui/toolkit/icon.h"
 #include "img-name/index/index_builtin.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace ktl {

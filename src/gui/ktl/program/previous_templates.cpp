@@ -7,6 +7,7 @@
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 
+#include <algorithm>
 #include <unistd.h>
 
 namespace {
