@@ -1,19 +1,24 @@
-// Runs the examples of the manual and the references. The words behind an example's opening fence tell its
-// language and what has to come of it, as in "hotkey pages=3".
+// Runs the examples of the manual and the references, each in the place that the text names for it. The words
+// behind an example's opening fence tell its language and what has to come of it, as in "hotkey pages=3".
 #include "base/core/format.h"
-#include "gui/script/tvk_script.h"
-#include "gui/signals/convert_hotkey.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/ktl_env.h"
+#include "finalize/create.h"
+#include "finalize/exec.h"
+#include "gui/job-pages/functions/tvk_function.h"
+#include "gui/signals/hotkey.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/signal_properties.h"
-#include "img-name/index/index_builtin.h"
-#include "img-name/index/index_script.h"
-#include "img-name/name.h"
-#include "test-gui/gui_test.h"
+#include "job/index_test.h"
+#include "test-finalize/scanned_job.h"
+#include "test-gui/list_rows.h"
 #include "test-images/images.h"
+#include "test-job-pages/page_test.h"
 #include "test-ktl/workstation.h"
 #include "test-support/run_tool.h"
 
 #include <filesystem>
+#include <gdk/gdkkeysyms.h>
 #include <gmock/gmock.h>
 #include <map>
 #include <regex>
@@ -68,44 +73,121 @@ std::vector<example> examples(std::string_view language) {
     return found;
 }
 
-// The image names of the first pages, a line each.
-std::string names_by(const std::string &script, cstr function, int pages) {
-    temp_dir folder;
-    write_file(folder / "script", script);
-    const auto name = name_new(folder / "script");
-    name_sym_put_val(*name, "job_name", "atlas");
-    name_sym_put_val(*name, "xmp_title", "Land & Sea");
-    name_sym_put_val(*name, "page_number", 7);
-    std::string names;
-    for (int pos = 0; pos < pages; pos++) {
-        std::string one;
-        EXPECT_EQ(name_exec_script(name.get(), 0, function, {.pos = pos, .images = pages}, &one), 0)
-            << name_get_error_str(name.get(), nullptr);
-        names += one + '\n';
+class ExamplesInAJob : public page_test {
+protected:
+    ExamplesInAJob() {
+        job.set_value("job_name", "atlas");
+        job.set_value("title", "Land & Sea");
+        job.definition.image_path = "/out";
     }
-    return names;
-}
+    void start_numbering_at(int page) {
+        ASSERT_EQ(ktl::update_definition_file(job.dir, "job-index", "",
+                                              [page](ktl_cfg_handle_t index) {
+                                                  ktl_cfg_id_set_int(index, "numbering_offset", page);
+                                              }),
+                  0);
+    }
+    // Of the first pages, a line each, as the button "Test" shows them.
+    std::string names(const std::string &image_name, std::size_t pages) {
+        image_files_info_t &image = job.definition.formats[0];
+        image.name = image_name;
+        index_list_t list = tvk_job_get_index_list(job.definition);
+        EXPECT_EQ(tvk_image_files_check_name(image, list), "");
+        job.use_formats({image.prefix});
+        std::vector<std::string> files = split(job_index_test(job.dir).image_names, '\n');
+        files.resize(pages);
+        std::string names;
+        for (const std::string &file : files)
+            names += file.substr(5, file.rfind('.') - 5) + '\n';
+        return names;
+    }
+};
 
-TEST(Examples, IndexStringsGiveTheirNames) {
-    environment env;
+TEST_F(ExamplesInAJob, IndexStringsGiveTheirNamesAndTexts) {
+    start_numbering_at(7);
     for (const example &each : examples("index"))
         for (const std::string &line : split(each.text, '\n')) {
             std::smatch sides;
             ASSERT_TRUE(std::regex_match(line, sides, std::regex("(.*?) +=> +(.*)"))) << line;
-            index_list_t list;
-            tvk_index_get_builtin_list(list);
-            tvk_index_entry_gen_entry(list, sides.str(1), INDEX_CALL_SPRINTF, "example", "image_name");
-            std::vector<index_list_entry_t> used;
-            const std::string functions = tvk_index_gen_functions(list, used);
-            EXPECT_EQ(names_by(tvk_index_gen_init_section(list) + functions, "example", 1),
-                      sides.str(2) + '\n');
+            if (each.wants.contains("of")) {
+                job.definition.text_files = {.on = true, .entry = sides[1]};
+                job.save();
+                EXPECT_THAT(job_index_test(job.dir).texts, testing::HasSubstr("\n" + sides.str(2) + "\n"));
+            } else {
+                EXPECT_EQ(names(sides[1], 1), sides.str(2) + '\n');
+            }
         }
 }
 
-TEST(Examples, NumberingScriptsGiveTheirNames) {
+TEST_F(ExamplesInAJob, FunctionsNameFiles) {
+    for (const example &each : examples("cfg")) {
+        const std::vector<std::string> words = split(split(each.text, '\n').at(0), ' ');
+        ktl_env_cfg_set_int(nullptr, "KtlProperties." + words.at(1), std::stoi(words.at(2)));
+    }
+    GtkWidget *page = show_page(tvk_function_new());
+    tvk_function_set_index_list(page, index_list());
+    ASSERT_EQ(tvk_function_read_file(page, job.dir), 1);
+    for (example each : examples("numbering")) {
+        when_shown("TvkFunctionEdit", [&each](GtkWidget *editor) {
+            choose(editor, "type", "Function");
+            click(editor, "Use for File names");
+            type(editor, "name", each.wants["name"]);
+            type(editor, "body", each.text);
+            click(editor, "Save");
+            click(editor, "Close");
+        });
+        click(page, "New");
+        ASSERT_EQ(tvk_function_write_file(page, job.dir), 1);
+        job.definition.functions = tvk_function_get_functions(page);
+        EXPECT_EQ(names("%s(" + each.wants["name"] + "())", 4), each.result);
+    }
+}
+
+class ExamplesOfFinalize : public testing::Test {
+protected:
+    void finalize_and_expect(const example &each) {
+        job.save();
+        job.enqueue();
+        int outcome = 0;
+        ASSERT_EQ(finalize_create_job_file(job.id), 0);
+        ASSERT_EQ(finalize_exec_job_file(job.id, outcome), 0) << read_file(job.in_capture("log/exec.log"));
+        if (each.wants.contains("makes")) {
+            EXPECT_TRUE(file_exists(job.destination + '/' + each.wants.at("makes")));
+        }
+    }
+
     environment env;
-    for (const example &each : examples("numbering"))
-        EXPECT_EQ(names_by(each.text, "exec", 4), each.result);
+    scanned_job job{env.home.path(), 2};
+};
+
+TEST_F(ExamplesOfFinalize, AScriptWorksOnEveryPage) {
+    for (const example &each : examples("batch")) {
+        write_file(env.home / "script", each.text);
+        job.definition.finalize_batch = env.home / "script";
+        finalize_and_expect(each);
+    }
+}
+
+TEST_F(ExamplesOfFinalize, AFormatMakesItsFiles) {
+    for (const example &each : examples("image-format")) {
+        write_file(env.home / "Skarvel 6.00/custom/image-formats/own.image-format", each.text);
+        job.definition = job_definition_read(job.dir).value();
+        job.use_formats({job.definition.formats.at(8).prefix});
+        finalize_and_expect(each);
+    }
+}
+
+TEST_F(ExamplesOfFinalize, TheSignerSignsThePdf) {
+    // In place of Java: "-jar", the signer, the PDF file, and what else the signer gets.
+    write_file(env.home / "java", "#!/bin/sh\n(cat \"$3\"; echo %signed) >\"$3..pdf\"\n");
+    std::filesystem::permissions(env.home / "java", std::filesystem::perms::owner_all);
+    for (const example &each : examples("signing")) {
+        write_file(job.dir + "/jsign-pdf",
+                   std::regex_replace(each.text, std::regex("/usr/bin/java"), env.home / "java"));
+        job.use_formats({"folpdf"});
+        finalize_and_expect(each);
+        EXPECT_TRUE(read_file(job.destination + "/book-multi-page.pdf").ends_with("%signed\n"));
+    }
 }
 
 TEST(Examples, NameOnlySignalsThatExist) {
@@ -139,28 +221,43 @@ TEST_F(ExamplesInTheWindow, HotkeyProgramsScanTheirPages) {
     workstation station(captures.path());
     station.lay_on(1);
     signal_hotkey_pause_dialog.run = [](auto) { return 0; };
+    hotkey_t &keys = *station.ktl->m.hotkey;
     for (const example &each : examples("hotkey")) {
         station.new_job();
-        ASSERT_EQ(signal_hotkey_execute_str(
-                      convert_hotkey_gen_str(convert_hotkey_to_signal(each.text, HOTKEY_APP_KTL))),
-                  0);
+        hotkey_free_key_list(keys);
+        hotkey_set_key(keys, GDK_KEY_F11, 0, each.text, nullptr, nullptr);
+        settle();
+        xdotool(pointer_to(station.ktl->m.status, 5, 5));
+        xdotool({"key", "F11"});
+        ASSERT_TRUE(wait_until([&] { return station.page_count() > 0; })) << each.text;
         expect_pages(station, each);
     }
 }
 
-TEST_F(ExamplesInTheWindow, GuiScriptsBuildAndWork) {
+TEST_F(ExamplesInTheWindow, AViewHasItsSidebarAndMenu) {
     skip_window_checks(); // their texts are their own, not for the catalogue
     workstation station(captures.path());
     station.lay_on(1);
+    const std::string view = KTL_ENV->path_view_custom + "/maps", job = view + "/job";
+    std::filesystem::copy(KTL_ENV->path_view_system + "/default", view,
+                          std::filesystem::copy_options::recursive);
+    write_file(job, std::regex_replace(read_file(job), std::regex("Name \"default\""), "Name \"maps\""));
+    for (const example &each : examples("gui"))
+        write_file(view + "/scripte/" + each.wants.at("file"), each.text);
+    when_shown("TvkViewBrowser", [](GtkWidget *browser) {
+        select_row(browser, "maps");
+        click(browser, "Select");
+    });
+    ktl_script_signal_send("signal-ktl-select-user-view");
+    click(station.ktl->m.sidebarBox, "handle");
     for (const example &each : examples("gui")) {
-        GtkWidget *built = show(tvk_script_from_mem(each.text, each.wants.at("root"), nullptr));
-        ASSERT_TRUE(tvk_script_get_script(built)) << each.text;
-        EXPECT_THAT(tvk_script_get_script(built)->error_list, testing::IsEmpty());
-        if (each.wants.contains("click")) {
-            click(built, each.wants.at("click"));
-            expect_pages(station, each);
+        if (each.wants.contains("shows")) {
+            EXPECT_TRUE(find(station.window, each.wants.at("shows")));
+            continue;
         }
-        gtk_widget_destroy(built);
+        click(station.window, each.wants.at("click"));
+        ASSERT_TRUE(wait_until([&] { return station.page_count() > 0; }));
+        expect_pages(station, each);
     }
 }
 
