@@ -172,6 +172,7 @@ protected:
 };
 
 TEST_F(MainMenu, TurnsThePage) {
+    ignore_leaks(); // GTK loses a list node for each letter typed into an open menu
     const struct {
         std::vector<std::string> keys;
         const char *corner;
