@@ -261,6 +261,26 @@ TEST_F(ExamplesInTheWindow, AViewHasItsSidebarAndMenu) {
     }
 }
 
+TEST_F(ExamplesInTheWindow, HelpOpensTheManualInAnotherViewer) {
+    workstation station(captures.path());
+    const std::string manual = captures / "manual.pdf", opened = captures / "opened",
+                      settings = env.home / ".Skarvel 6.00/cfg/ktl.cfg", path = ::getenv("PATH");
+    write_file(manual, "%PDF-1.4");
+    ::setenv("PATH", (captures.path() + ':' + path).c_str(), 1);
+    for (const example &each : examples("symbols")) {
+        const std::string viewer = captures / each.wants.at("opens");
+        write_file(viewer, "#!/bin/sh\necho \"$1\" >\"" + opened + "\"\n");
+        std::filesystem::permissions(viewer, std::filesystem::perms::owner_all);
+        write_file(settings, read_file(settings) + each.text);
+        ktl_sym_append_read_file(*KTL_ENV->ktl_sym, settings); // as the next start does
+        choose_when_asked(manual);
+        xdotool(pointer_to(station.ktl->m.status, 5, 5));
+        xdotool({"key", "F1"});
+        ASSERT_TRUE(wait_until([&] { return file_exists(opened) && read_file(opened) == manual + '\n'; }));
+    }
+    ::setenv("PATH", path.c_str(), 1);
+}
+
 class ExamplesInTheShell : public testing::Test {
 protected:
     ExamplesInTheShell() {
