@@ -250,9 +250,12 @@ void queue_view::row_removed(const std::string &jobid) {
 }
 
 void queue_view::job_failed(const finalize_row_t &row, int result) {
-    // The text of that number is about something else.
-    const char *reason =
-        finalize_err_str(result == FINALIZE_ERR_PROGRAM_FAILED ? FINALIZE_ERR_OUTSIDE_PROGRAM : result);
+    const bool by_program = result == FINALIZE_ERR_PROGRAM_FAILED || result == FINALIZE_ERR_OUTSIDE_PROGRAM;
+    // The text of the first number is about something else.
+    std::string reason = finalize_err_str(by_program ? FINALIZE_ERR_OUTSIDE_PROGRAM : result);
+    if (by_program)
+        reason.append(". ").append(
+            lingo_get_string("finalize", "Its log tells why. Is there room on the destination's disk?"));
     tvk_status_put(status, row.jobid + ": " + reason, TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
     failed_job_ = row.jobid;
     wants_attention_ = true;

@@ -121,6 +121,16 @@ TEST_F(QueueWindow, ShowsProgressAndErrorsAndOffersWhatApplies) {
     EXPECT_THAT(visible_texts(window), testing::Not(HasSubstr("ERROR")));
 }
 
+TEST_F(QueueWindow, TellsWhereToLookWhenAnOutsideProgramHasFailed) {
+    write_file(root / "batch", "exit 1");
+    job.definition.finalize_batch = root / "batch";
+    job.save();
+    ASSERT_EQ(tvk_finalize_job(window, job.place.job_file, 0, false), 0);
+    ASSERT_TRUE(until(0, "Error"));
+    EXPECT_THAT(visible_texts(window), HasSubstr("Its log tells why. Is there room"));
+    keep_screenshot(window, "finalize-program");
+}
+
 TEST_F(QueueWindow, ThePopupMenuActsOnTheJobUnderThePointer) {
     tvk_finalize_set_start_auto(finalize_init(), false);
     ASSERT_EQ(tvk_finalize_job(window, job.place.job_file, 0, false), 0);
