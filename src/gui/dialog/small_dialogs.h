@@ -14,7 +14,9 @@ GtkWidget *tvk_icon_view_new();
 GType tvk_global_symbols_get_type();
 GtkWidget *tvk_global_symbols_new();
 
-// Test switches and the debug script.
+// Test switches and the debug script. The main window offers it while this bit of global_prop.tvk_mode is
+// set.
+constexpr int MODE_SIGNAL_TEST = 0x10;
 GType tvk_ktl_debug_get_type();
 GtkWidget *tvk_ktl_debug_new();
 void ktl_debug_dialog(GtkWidget *parent); // shows one, unless one is open

@@ -2,7 +2,9 @@
 
 #include "base/core/format.h"
 #include "base/text/lingo.h"
+#include "common/global_prop.h"
 #include "gui/dialog/key_entries.h"
+#include "gui/dialog/small_dialogs.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/widget.h"
@@ -80,6 +82,11 @@ static void tvk_img_status_init(TvkImgStatus *self) {
     gtk_box_set_spacing(GTK_BOX(self), 18);
     ktl::pack(status,
               {ktl::row({ktl::label(lingo_get_string("img_mng", "Page"), "dim"), m.place}), m.fields});
+    if (global_prop.tvk_mode & MODE_SIGNAL_TEST) {
+        GtkWidget *debug = gtk_button_new_with_label("Debug");
+        ktl::connect(debug, "clicked", self, [status] { ktl_debug_dialog(gtk_widget_get_toplevel(status)); });
+        ktl::pack(status, {debug});
+    }
     tvk_img_status_set(status, {});
 }
 

@@ -7,6 +7,7 @@
 #include "base/text/min_lex.h"
 #include "common/global_prop.h"
 #include "common/modes.h"
+#include "gui/dialog/small_dialogs.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/queue/finalize_window.h"
 #include "gui/settings/tvk_ctrl.h"
@@ -88,8 +89,6 @@ void update_bars(TvkKtl *ktl) {
 
 namespace {
 
-constexpr int signal_test_row = 0x10; // a bit of the maker's mode
-
 // Sends any signal by hand.
 GtkWidget *new_test_row(TvkKtl *self) {
     auto entry_for = [](const char *id) {
@@ -114,8 +113,7 @@ GtkWidget *new_test_row(TvkKtl *self) {
         ktl_env_cfg_set_str(nullptr, "TestProperties.SignalMsg", msg);
         ktl_script_signal_send(signal, msg);
     };
-    return ktl::row({signal_entry, msg_entry, button("Send", send),
-                     button("Load", [] { ktl_script_signal_send("signal-debug-cmd", "load-signal-script"); }),
+    return ktl::row({signal_entry, msg_entry, button("Send", send), button("Load", ktl_signal_entry_load),
                      button("Lua", [self] { lua_ktl_load(GTK_WIDGET(self)); })});
 }
 
@@ -152,7 +150,7 @@ void lay_out(TvkKtl *self) {
     tvk_img_mng_set_status_func(m.img_mng, tvk_default_status_func(m.status));
     m.key_hbox = switched(gtk_hbox_new(TRUE, 0));
 
-    GtkWidget *test_row = global_prop.tvk_mode & signal_test_row ? new_test_row(self) : nullptr;
+    GtkWidget *test_row = global_prop.tvk_mode & MODE_SIGNAL_TEST ? new_test_row(self) : nullptr;
     // The sidebar stands beside the pages only: the bars need the whole width.
     ktl::pack(GTK_WIDGET(self), {m.menuBox, m.toolbarBox, m.ctrl, m.settingsBox,
                                  ktl::grow(ktl::row({m.sidebarBox, ktl::grow(m.img_mng)}, 0)), m.key_hbox,

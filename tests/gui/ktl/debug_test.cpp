@@ -2,6 +2,7 @@
 #include "test-ktl/workstation.h"
 
 #include "base/core/log.h"
+#include "common/global_prop.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/ktl/debug/speed_log.h"
 #include "gui/signals/register.h"
@@ -29,6 +30,10 @@ std::string report_of(std::string_view log) {
 
 class DebugCommand : public gui_test {
 protected:
+    DebugCommand() {
+        global_prop.tvk_mode = MODE_SIGNAL_TEST;
+        station.emplace(env.home.path());
+    }
     void TearDown() override {
         station.reset();
         ktl_env_deinit();
@@ -38,7 +43,7 @@ protected:
     void run(cstr word) { ktl_script_signal_send("signal-debug-cmd", word); }
     std::string in_log_folder(const std::string &name) { return KTL_ENV->path_log + "/" + name; }
 
-    std::optional<workstation> station{env.home.path()};
+    std::optional<workstation> station;
 };
 
 } // namespace
@@ -109,8 +114,11 @@ TEST_F(DebugCommand, WritesItsListsAndDigestsOfARealLog) {
 }
 
 TEST_F(DebugCommand, TheDebugWindowOpensTheSignalTestWhoseButtonsFollowTheState) {
-    GtkWidget *debug = tvk_ktl_debug_new(), *window = nullptr;
-    gtk_widget_show_all(debug);
+    GtkWidget *debug = nullptr, *window = nullptr;
+    when_shown("KtlDebug", [&](GtkWidget *shown) { debug = shown; });
+    keep_screenshot(station->window, "service");
+    real_click(find(station->window, "Debug"));
+    ASSERT_TRUE(wait_until([&] { return debug; }));
     settle();
     real_click(find(debug, "Page 2"));
     ASSERT_TRUE(
