@@ -37,9 +37,11 @@ void share_settings(TvkKtl *ktl, TvkScanTool *tool) {
 bool add_areas(TvkKtl *ktl, TvkScanTool *tool, tvk_skv_scan_t *engine) {
     const bool has_sheet = tvk_scan_tool_if_image_present(tool);
     if (!has_sheet || tvk_scan_tool_areas_are_stale(tool)) {
-        show_notice(ktl, has_sheet ? lingo_get_string(
-                             "scantool", "The resolution has changed. Scan a sheet in the scan tool first")
-                                   : lingo_get_string("scan_status", "ScanTool: no image present"));
+        show_notice(ktl,
+                    has_sheet ? lingo_get_string(
+                        "scantool",
+                        "The resolution, format or rotation has changed. Scan a sheet in the scan tool first")
+                              : lingo_get_string("scan_status", "ScanTool: no image present"));
         return false;
     }
     const bool by_side = tvk_scan_tool_is_schnipsel(tool);

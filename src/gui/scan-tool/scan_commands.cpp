@@ -29,9 +29,13 @@ view_page_t sheet_files(const TvkScanTool *tool, int side) {
     return {stem + ".preview", stem + ".image"};
 }
 
-std::string chosen_dpi(TvkScanTool *tool) {
-    const skv_par_entry_t *dpi = tool->m.skv_par.entry("dpi", SKV_PAR_ALL_MODES);
-    return dpi ? dpi->par : "";
+// The settings that decide which spot of the sheet a pixel shows.
+std::string chosen_frame(TvkScanTool *tool) {
+    std::string frame;
+    for (const char *name : {"dpi", "docsize", "rotation", "user_x", "user_y", "user_w", "user_h"})
+        if (const skv_par_entry_t *setting = tool->m.skv_par.entry(name, SKV_PAR_ALL_MODES))
+            frame += setting->par + "+";
+    return frame;
 }
 
 int show_sheet(TvkScanTool *tool, const tvk_skv_scan_t &scan, bool is_image) {
@@ -48,7 +52,7 @@ int show_sheet(TvkScanTool *tool, const tvk_skv_scan_t &scan, bool is_image) {
         page.image.clear();
     page.width = scan.image_width;
     page.height = scan.image_height;
-    tool->m.sheet_dpi = chosen_dpi(tool);
+    tool->m.sheet_frame = chosen_frame(tool);
     tvk_view_show(view_of(tool, scan.side), page);
     return 0;
 }
@@ -139,7 +143,7 @@ void add_scan_commands(TvkScanTool *tool) {
 
 bool tvk_scan_tool_areas_are_stale(TvkScanTool *tool) {
     using namespace ktl::scan_tool;
-    return tool->m.sheet_dpi != chosen_dpi(tool)
+    return tool->m.sheet_frame != chosen_frame(tool)
            && (tvk_scan_tool_get_save_str(tool, SCAN_TOOL_FRONT)
                || (tool->m.duplex_on && tvk_scan_tool_get_save_str(tool, SCAN_TOOL_BACK)));
 }

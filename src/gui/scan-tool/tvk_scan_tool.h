@@ -42,7 +42,7 @@ struct TvkScanTool {
         bool rescan = false;      // the scanner delivers the sheet that it holds
         bool duplex_on = false;   // the setting
         bool duplex_view = false; // the back has areas of its own; else it gets those of the front, mirrored
-        std::string sheet_dpi;    // the setting that the sheet shown was scanned with
+        std::string sheet_frame;  // the size, place and turn that the sheet shown was scanned with
         bool destroyed = false;
     } m;
 };
@@ -74,7 +74,8 @@ std::vector<std::string> tvk_scan_tool_get_parlist(TvkScanTool *tool, int side);
 bool tvk_scan_tool_is_schnipsel(TvkScanTool *tool);
 // Every view on the screen holds a sheet, and none is about to get another.
 bool tvk_scan_tool_if_image_present(TvkScanTool *tool);
-// The lines count in pixels of the sheet shown: after a change of the resolution they would cut elsewhere.
+// The lines count in pixels of the sheet shown: after a change of its resolution, format or rotation they
+// would cut elsewhere.
 bool tvk_scan_tool_areas_are_stale(TvkScanTool *tool);
 
 // Asks, then destroys its window. 0; 1 when the operator said no.

@@ -168,18 +168,22 @@ TEST_F(ScanTool, SavesTheSheetShownWithoutScanningAgain) {
     EXPECT_EQ(tvk_view_get_tool_root(tool->m.active_view).model().width, 200); // not the last area
 }
 
-TEST_F(ScanTool, AnotherResolutionNeedsAnotherLookAtTheSheet) {
+TEST_F(ScanTool, AnotherFrameNeedsAnotherLookAtTheSheet) {
     let_scanner_cut();
     look_at_sheet();
     load_two_areas();
-    send("signal-script-settings-set", "dpi:600");
-    const auto said = answer_when_shown("TvkMsg", "Ok");
-    w.scan(sheet);
-    EXPECT_THAT(*said, HasSubstr("The resolution has changed"));
-    EXPECT_EQ(w.page_count(), 0);
-    look_at_sheet();
-    w.scan(sheet);
-    EXPECT_EQ(w.page_count(), 2);
+    int pages = 0;
+    for (const char *change : {"dpi:600", "docsize:a5p", "rotation:90"}) {
+        SCOPED_TRACE(change);
+        send("signal-script-settings-set", change);
+        const auto said = answer_when_shown("TvkMsg", "Ok");
+        w.scan(sheet);
+        EXPECT_THAT(*said, HasSubstr("The resolution, format or rotation has changed"));
+        EXPECT_EQ(w.page_count(), pages);
+        look_at_sheet();
+        w.scan(sheet);
+        EXPECT_EQ(w.page_count(), pages += 2);
+    }
 }
 
 TEST_F(ScanTool, AreasStayWithTheirJobAndSplittingComesBack) {
