@@ -101,11 +101,10 @@ ktl_cfg_value_t text_value(cstr text) {
     return text.none() ? ktl_cfg_value_t() : text.str();
 }
 
-template <typename Number>
-Number get_number(ktl_cfg_handle_t handle, cstr id, int typ, Number otherwise) {
+std::int64_t get_integer(ktl_cfg_handle_t handle, cstr id, int typ, std::int64_t otherwise) {
     ktl_cfg_value_t value;
     ktl_cfg_id_get(handle, id, typ, value, otherwise);
-    return std::get<Number>(value);
+    return std::get<std::int64_t>(value);
 }
 
 std::string get_text(ktl_cfg_handle_t handle, cstr id, int typ, cstr otherwise) {
@@ -203,23 +202,19 @@ int ktl_cfg_clr_mask(ktl_cfg_handle_t item, mask_t bits) {
 }
 
 int ktl_cfg_id_get_int(ktl_cfg_handle_t handle, cstr id, int otherwise) {
-    return int(get_number<std::int64_t>(handle, id, KTL_CFG_TYP_INT, otherwise));
+    return int(get_integer(handle, id, KTL_CFG_TYP_INT, otherwise));
 }
 
 std::uint32_t ktl_cfg_id_get_uint(ktl_cfg_handle_t handle, cstr id, std::uint32_t otherwise) {
-    return std::uint32_t(get_number<std::int64_t>(handle, id, KTL_CFG_TYP_UINT, otherwise));
+    return std::uint32_t(get_integer(handle, id, KTL_CFG_TYP_UINT, otherwise));
 }
 
 std::int64_t ktl_cfg_id_get_int64(ktl_cfg_handle_t handle, cstr id, std::int64_t otherwise) {
-    return get_number(handle, id, KTL_CFG_TYP_INT64, otherwise);
+    return get_integer(handle, id, KTL_CFG_TYP_INT64, otherwise);
 }
 
 std::uint64_t ktl_cfg_id_get_uint64(ktl_cfg_handle_t handle, cstr id, std::uint64_t otherwise) {
-    return std::uint64_t(get_number(handle, id, KTL_CFG_TYP_UINT64, std::int64_t(otherwise)));
-}
-
-double ktl_cfg_id_get_double(ktl_cfg_handle_t handle, cstr id, double otherwise) {
-    return get_number(handle, id, KTL_CFG_TYP_DOUBLE, otherwise);
+    return std::uint64_t(get_integer(handle, id, KTL_CFG_TYP_UINT64, std::int64_t(otherwise)));
 }
 
 std::string ktl_cfg_id_get_str(ktl_cfg_handle_t handle, cstr id, cstr otherwise) {
@@ -298,10 +293,6 @@ int ktl_cfg_id_set_int64(ktl_cfg_handle_t handle, cstr id, std::int64_t value) {
 
 int ktl_cfg_id_set_uint64(ktl_cfg_handle_t handle, cstr id, std::uint64_t value) {
     return ktl_cfg_id_set(handle, id, KTL_CFG_TYP_UINT64, std::int64_t(value));
-}
-
-int ktl_cfg_id_set_double(ktl_cfg_handle_t handle, cstr id, double value) {
-    return ktl_cfg_id_set(handle, id, KTL_CFG_TYP_DOUBLE, value);
 }
 
 int ktl_cfg_id_set_str(ktl_cfg_handle_t handle, cstr id, cstr value) {

@@ -142,7 +142,6 @@ int ktl_env_cfg_get(ktl_env_t *env, cstr id, int typ, ktl_cfg_value_t &value,
                     const ktl_cfg_value_t &otherwise);
 int ktl_env_cfg_set_int(ktl_env_t *env, cstr id, int value);
 int ktl_env_cfg_set_uint(ktl_env_t *env, cstr id, std::uint32_t value);
-int ktl_env_cfg_set_double(ktl_env_t *env, cstr id, double value);
 int ktl_env_cfg_set_str(ktl_env_t *env, cstr id, cstr value);
 // The general form; the value must be of the type's kind.
 int ktl_env_cfg_set(ktl_env_t *env, cstr id, int typ, const ktl_cfg_value_t &value);

@@ -150,10 +150,6 @@ int ktl_env_cfg_set_uint(ktl_env_t *env, cstr id, std::uint32_t value) {
     return change_cfg(env, ktl_cfg_id_set_uint, id, value);
 }
 
-int ktl_env_cfg_set_double(ktl_env_t *env, cstr id, double value) {
-    return change_cfg(env, ktl_cfg_id_set_double, id, value);
-}
-
 int ktl_env_cfg_set_str(ktl_env_t *env, cstr id, cstr value) {
     return change_cfg(env, ktl_cfg_id_set_str, id, value);
 }

@@ -96,6 +96,18 @@ std::string ktl::job_file_path(cstr job_id) {
     return gen_path({KTL_ENV->path_job_files, job_id.str() + ".ktl-job"});
 }
 
+bool ktl::is_capture_root_off(cstr capture_root) {
+    if (!tvk_exists(capture_root))
+        return true;
+    if (auto jobs = dir_list(capture_root); !jobs || !jobs->empty())
+        return false;
+    const auto job_files = dir_list(KTL_ENV->path_job_files, ".ktl-job").value_or(std::vector<std::string>());
+    return std::ranges::any_of(job_files, [&](const std::string &name) {
+        return job_capture_path(gen_path({KTL_ENV->path_job_files, name}))
+               == gen_path({capture_root, tvk_del_file_ext(name)});
+    });
+}
+
 std::optional<ktl::job_place> ktl::reserve_job(cstr capture_root) {
     if (capture_root.empty() || cre_dir(nullptr, capture_root) != 0)
         return std::nullopt;

@@ -32,6 +32,9 @@ std::string job_file_path(cstr job_id);
 struct job_place {
     std::string job_id, job_file, capture_path;
 };
+// Whether the folder of all captures is missing, or empty although jobs were captured there: its disk or
+// share is not connected, and pages would go into a folder of the same name on this computer.
+bool is_capture_root_off(cstr capture_root);
 // Claims a new id by making its capture folder, with "job" in it, and an empty job file. No other program or
 // workstation gets the same. None, and nothing is left, when they cannot be made; the operator is not told.
 std::optional<job_place> reserve_job(cstr capture_root);

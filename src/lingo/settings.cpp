@@ -5,6 +5,7 @@
 #include "base/core/log.h"
 #include "base/core/report.h"
 #include "base/files/atomic_file.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lex_text.h"
 #include "base/text/tvk_text.h"
@@ -55,7 +56,7 @@ void lingo_cfg_t::add_entry(cstr group_name, cstr key, std::variant<long *, text
 }
 
 int lingo_cfg_t::open() {
-    opened_ = bool(ktl::unique_fd(::open((path_ + ".lock").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666)));
+    opened_ = bool(ktl::unique_fd(tvk_open(path_ + ".lock", O_WRONLY | O_CREAT, 0666)));
     if (access(path_.c_str(), F_OK) != 0)
         return 0;
     text contents = tvk_read_file_to_mem(path_);

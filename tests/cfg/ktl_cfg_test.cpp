@@ -40,7 +40,9 @@ TEST_F(KtlCfg, DefaultsThatWereReadBecomePartOfTheFile) {
     EXPECT_FALSE(ktl_cfg_changed(*cfg));
     EXPECT_EQ(ktl_cfg_id_get_int(root, "Width", 800), 800);
     EXPECT_EQ(ktl_cfg_id_get_str(root, "Window.Title", "Main"), "Main");
-    EXPECT_EQ(ktl_cfg_id_get_double(root, "Window.Scale", 1.5), 1.5);
+    ktl_cfg_value_t scale;
+    EXPECT_EQ(ktl_cfg_id_get(root, "Window.Scale", KTL_CFG_TYP_DOUBLE, scale, 1.5), KTL_CFG_OK);
+    EXPECT_EQ(scale, ktl_cfg_value_t(1.5));
     EXPECT_EQ(ktl_cfg_id_get_enabled(root, "Window.Open", 1), 1);
     EXPECT_EQ(ktl_cfg_id_get_str(root, "None", nullptr), "");
     EXPECT_TRUE(ktl_cfg_changed(*cfg));

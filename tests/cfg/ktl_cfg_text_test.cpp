@@ -125,20 +125,24 @@ TEST_F(KtlCfgText, SplitsLongStrings) {
 TEST_F(KtlCfgText, NumbersDoNotFollowTheLocale) {
     ktl::test::comma_locale locale;
     auto cfg = ktl_cfg_new(path, 0);
-    ktl_cfg_id_set_double(&cfg->item, "a", 1.5);
-    ktl_cfg_id_set_double(&cfg->item, "b", -1234567.25);
-    ktl_cfg_id_set_double(&cfg->item, "c", std::nan(""));
-    ktl_cfg_id_set_double(&cfg->item, "d", std::numeric_limits<double>::infinity());
-    ktl_cfg_id_set_double(&cfg->item, "e", std::numeric_limits<double>::max());
+    using limits = std::numeric_limits<double>;
+    const double numbers[][2] = {{1.5, 1.5},
+                                 {-1234567.25, -1234567.25},
+                                 {std::nan(""), 0},
+                                 {limits::infinity(), 0},
+                                 {limits::max(), limits::max()}};
+    const auto id = [&](auto &number) { return "n" + std::to_string(&number - numbers); };
+    for (const auto &number : numbers)
+        ktl_cfg_id_set(&cfg->item, id(number), KTL_CFG_TYP_DOUBLE, number[0]);
     ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
 
     cfg = ktl_cfg_open(path, 0);
     ASSERT_EQ(cfg->error, 0);
-    EXPECT_EQ(ktl_cfg_id_get_double(&cfg->item, "a", 0), 1.5);
-    EXPECT_EQ(ktl_cfg_id_get_double(&cfg->item, "b", 0), -1234567.25);
-    EXPECT_EQ(ktl_cfg_id_get_double(&cfg->item, "c", 1), 0);
-    EXPECT_EQ(ktl_cfg_id_get_double(&cfg->item, "d", 1), 0);
-    EXPECT_EQ(ktl_cfg_id_get_double(&cfg->item, "e", 0), std::numeric_limits<double>::max());
+    for (const auto &number : numbers) {
+        ktl_cfg_handle_t item = ktl_cfg_search_item(&cfg->item, id(number));
+        ASSERT_TRUE(item);
+        EXPECT_EQ(item->data, ktl_cfg_value_t(number[1]));
+    }
 }
 
 TEST_F(KtlCfgText, LimitsTheDepthOfGroups) {

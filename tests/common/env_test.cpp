@@ -194,11 +194,9 @@ TEST_F(Env, TypedSettersTakeWhatCallersHave) {
     ktl_env_cfg_open(nullptr, "KTL_CFG_FILE");
     const char *nothing = nullptr;
     EXPECT_EQ(ktl_env_cfg_set_str(nullptr, "Text", nothing), 0);
-    EXPECT_EQ(ktl_env_cfg_set_double(nullptr, "Scale", 2), 0);
     EXPECT_EQ(ktl_env_cfg_set_int(nullptr, "Offset", -3), 0);
     EXPECT_EQ(ktl_env_cfg_set_uint(nullptr, "Mask", 0xffffffff), 0);
     reopen();
-    EXPECT_EQ(ktl_cfg_id_get_double(&env->ktl_cfg->item, "Scale", 0), 2.0);
     EXPECT_EQ(ktl_env_cfg_get_int(nullptr, "Offset", 0), -3);
     EXPECT_EQ(ktl_env_cfg_get_uint(nullptr, "Mask", 0), 0xffffffff);
 }

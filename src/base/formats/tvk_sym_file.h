@@ -14,8 +14,6 @@ enum : int { SYM_VOID = 0, SYM_PATH = 1, SYM_IP = 2, SYM_STRING = 3, SYM_BOOL = 
 enum : int {
     SYM_ERR_NONE = 0,
     SYM_ERR_EXISTS = 1,
-    SYM_ERR_NO_MEMORY = 2,
-    SYM_ERR_NULL = 3,
     SYM_ERR_WRONG_TYPE = 4,
     SYM_ERR_OPEN = 5,
     SYM_ERR_WRITE = 6

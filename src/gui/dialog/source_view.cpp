@@ -93,11 +93,15 @@ void color_lines(GtkTextBuffer *buffer, int first, int last) {
 
 } // namespace
 
+void ktl::set_monospace(GtkWidget *field) {
+    PangoFontDescription *font = pango_font_description_from_string("Monospace 10");
+    gtk_widget_modify_font(field, font);
+    pango_font_description_free(font);
+}
+
 GtkWidget *ktl::monospace_view() {
     GtkWidget *view = gtk_text_view_new();
-    PangoFontDescription *font = pango_font_description_from_string("Monospace 10");
-    gtk_widget_modify_font(view, font);
-    pango_font_description_free(font);
+    set_monospace(view);
     gtk_text_view_set_left_margin(GTK_TEXT_VIEW(view), 4);
     return view;
 }

@@ -6,6 +6,7 @@
 
 namespace ktl {
 
+void set_monospace(GtkWidget *field);
 GtkWidget *monospace_view();
 // All of it, hidden characters too.
 std::string text_of(GtkTextBuffer *buffer);

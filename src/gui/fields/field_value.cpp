@@ -3,6 +3,7 @@
 #include "base/core/file_io.h"
 #include "base/core/log.h"
 #include "base/core/numbers.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env.h"
 
@@ -35,7 +36,7 @@ std::string previous_key(const field_value_t &field) {
 // Holds the lock on the counters' folder. None when another program keeps it: the window must not hang with
 // that.
 std::optional<ktl::unique_fd> take_turn() {
-    ktl::unique_fd folder(::open(KTL_ENV->path_cfg_job_counter.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ktl::unique_fd folder(tvk_open(KTL_ENV->path_cfg_job_counter, O_RDONLY | O_DIRECTORY));
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(3);
     while (::flock(folder.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         if (std::chrono::steady_clock::now() > end)

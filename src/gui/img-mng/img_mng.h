@@ -81,7 +81,6 @@ bool tvk_img_mng_move_to_first_message(GtkWidget *widget);
 bool tvk_img_mng_move_to_next_message(GtkWidget *widget);
 
 // Of the current page; 0 or nothing when there is none, or it has no such thing.
-int tvk_img_mng_get_current_place(GtkWidget *widget); // from 1
 int tvk_img_mng_get_current_image_format(GtkWidget *widget);
 std::optional<std::string> tvk_img_mng_get_current_image_file_name(GtkWidget *widget);
 std::optional<std::string> tvk_img_mng_get_current_special_file_name(GtkWidget *widget);

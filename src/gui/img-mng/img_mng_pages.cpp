@@ -325,10 +325,6 @@ void tvk_img_mng_finish_work(GtkWidget *widget) {
         [&] { return !self->m.work.is_running() || is_busy(*self.get()) || global_prop.ktl_exit; });
 }
 
-int tvk_img_mng_get_current_place(GtkWidget *widget) {
-    return manager(widget).m.current;
-}
-
 int tvk_img_mng_get_current_image_format(GtkWidget *widget) {
     const auto &m = manager(widget).m;
     return m.current ? m.store->entry(m.current).format : 0;

@@ -2,11 +2,13 @@
 
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "common/global_prop.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/img-mng/img_cmd.h"
 #include "gui/templates/job_usr_var.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/message_box.h"
+#include "job/job_files.h"
 
 #include <gdk/gdkkeysyms.h>
 
@@ -33,6 +35,20 @@ bool for_both(GtkWidget *parent, const ktl::index_values &values, int (*step)(kt
 int ktl::job_error(GtkWidget *parent, cstr text) {
     tvk_status_msg(parent, icon_get("dlg_error"), text);
     return 1;
+}
+
+bool ktl::may_capture_in(GtkWidget *parent, cstr capture_root) {
+    if (capture_root.empty() || global_prop.no_ask || !is_capture_root_off(capture_root))
+        return true;
+    constexpr int create = 1, cancel = 2;
+    const std::string question = lingo_sym_get_str(
+        {{"PATH", capture_root.str()}}, "job",
+        "The capture directory %PATH% is missing or empty. Is its disk or network share connected?");
+    return tvk_status_ask(parent, icon_get("dlg_warning"), question,
+                          {{lingo_get_string("finalize", "Create job"), create},
+                           {lingo_get_string("finalize", "Cancel"), cancel}},
+                          cancel)
+           == create;
 }
 
 bool ktl::index_values::open(GtkWidget *parent, cstr dir) {

@@ -14,6 +14,9 @@ namespace ktl {
 // Shows an error and waits; always 1.
 int job_error(GtkWidget *parent, cstr text);
 
+// Whether a job may be made in the folder of all captures. Asks when its disk or share seems to be off.
+[[nodiscard]] bool may_capture_in(GtkWidget *parent, cstr capture_root);
+
 // The values of the two index forms of a definition. A missing file counts as empty.
 struct index_values {
     std::shared_ptr<ktl_cfg_t> job, page;

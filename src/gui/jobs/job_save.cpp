@@ -174,7 +174,7 @@ void create(TvkJob *job) {
     if (ktl_cfg_id_get_int(&open_properties(job)->item, "JobProperties.ConfirmJobName", 0)
         && !confirm_name(job))
         return;
-    if (!paths_differ(job))
+    if (!paths_differ(job) || !may_capture_in(GTK_WIDGET(job), capture_root(job)) || is_gone(job))
         return;
     store_scanner_id(job);
     std::optional<job_place> place = create_job(m.work.path(), m.job_templ_id, capture_root(job),

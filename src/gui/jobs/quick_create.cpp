@@ -11,6 +11,8 @@
 #include "gui/jobs/job_name.h"
 #include "job/job_work.h"
 
+#include <ctime>
+
 namespace {
 
 // The setting, which takes the default folder while it is empty.
@@ -31,11 +33,13 @@ public:
     int run(bool debug) {
         if (!copy_template())
             return 1;
+        std::string root = capture_root();
+        if (!debug && !ktl::may_capture_in(parent_.get(), root))
+            return 1;
         if (!values_.open(parent_.get(), work_.path()) || !name_job(debug) || !values_.write(parent_.get())) {
             LogPrint(1, "tvk_job_create_job_quick: ERROR(5)\n");
             return 1;
         }
-        std::string root = capture_root();
         if (root.empty()) {
             LogPrint(1, "tvk_job_create_job_quick: ERROR(7)\n");
             return ktl::job_error(parent_.get(), lingo_get_string("job", "ERROR: get job capture path"));
@@ -102,10 +106,20 @@ private:
     }
 
     int identify(cstr job_id, cstr definition) {
-        if (tvk_job_update_job_file(definition, job_id, name_, nullptr) == 0)
+        auto stamp = [&](ktl_cfg_handle_t root) {
+            const int now = int(std::time(nullptr)); // the file is the template's, with its times
+            ktl_cfg_id_set_int(root, cfg_key::job_created, now);
+            ktl_cfg_id_set_int(root, cfg_key::job_modified, now);
+            ktl_cfg_id_set_str(root, cfg_key::job_id, job_id);
+            if (name_)
+                ktl_cfg_id_set_str(root, cfg_key::job_name, *name_);
+        };
+        if (ktl::update_definition_file(definition, "job", lingo_get_string("job", "ERROR: update file"),
+                                        stamp)
+            == 0)
             return 0;
         LogPrint(1, "tvk_job_create_job_quick: ERROR(6) >%s<\n", definition.c_str());
-        return ktl::job_error(parent_.get(), lingo_get_string("job", "ERROR: update file"));
+        return 1;
     }
 
     ktl::weak<> parent_;

@@ -21,8 +21,7 @@ capture_folder claim_capture_folder(const std::string &wanted) {
         const std::string path = n == 1 ? wanted : gen_path({wanted, std::to_string(n)});
         unique_fd claim;
         if (cre_dir(nullptr, path) == 0) // else the first scan says so
-            claim.reset(
-                ::open(gen_path({path, ".in-use"}).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, own_file_mode()));
+            claim.reset(tvk_open(gen_path({path, ".in-use"}), O_RDWR | O_CREAT, own_file_mode()));
         if (!claim || ::flock(claim.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)
             return {path, std::move(claim)};
     }

@@ -168,7 +168,9 @@ void save(TvkSetup *self) {
         cre_dir(nullptr, env->path_user_cfg) == 0 && cre_dir(nullptr, env->path_cfg_scanner) == 0;
     if (tell_language_box(self, "signal-ktl-setup-set-cfg") == 0) // else it has said that it cannot write
         check(has_folders && ktl_write_env(env) == 0, lingo_get_string("setup", "ERROR: write settings"));
-    // Here, where it was just typed. Later a missing one lies on a disk or share that is not there.
+    // Here, where they were just typed. Later a missing one lies on a disk or share that is not there.
+    check(values[CAPTURE].empty() || cre_dir(nullptr, values[CAPTURE]) == 0,
+          lingo_get_string("setup", "ERROR: The capture directory cannot be created"));
     check(values[FINALIZE].empty() || cre_dir(nullptr, values[FINALIZE]) == 0,
           lingo_get_string("setup", "ERROR: The finalize path cannot be created"));
 

@@ -103,7 +103,9 @@ int ktl_script_add(ktl_script_t &script, ktl_script_item_t &item, GtkWidget *par
                    cstr name, int default_add) {
     if (int top = ktl_script_get_int(item, "top", 0)) {
         script.top = top;
-        ktl_script_printf_error(&script, "ERROR: no parent\n");
+        // Its owner attaches it. That is no fault to show at the terminal.
+        script.error_list.emplace_back("ERROR: no parent\n");
+        scr_print("ERROR: no parent\n");
         return 0;
     }
     auto refuse = [&](const char *why) {

@@ -143,26 +143,6 @@ void lua_thread_main(const std::string &file) {
     lua_thread.active.release();
 }
 
-// `choose` may run a main loop.
-template <typename F>
-int start(F choose) {
-    if (!lua_thread.active.try_take()) {
-        dbg_printf("lua_ktl_load: thread ist running\n");
-        LogPrint(1, "lua_ktl_load: thread ist running\n");
-        return LUA_KTL_BUSY;
-    }
-    lua_thread.thread = {};
-    std::optional<std::string> file = choose();
-    if (!file || lua_ktl_init() != 0) {
-        lua_thread.active.release();
-        return file ? LUA_KTL_FAILED : LUA_KTL_OK;
-    }
-    lua_thread.path = tvk_split_path(file).value_or("");
-    global_prop.lua_stop = 0;
-    lua_thread.thread = std::jthread(lua_thread_main, *file);
-    return LUA_KTL_OK;
-}
-
 } // namespace
 
 int lua_ktl_init() {
@@ -187,13 +167,22 @@ void lua_ktl_deinit() {
 }
 
 int lua_ktl_load(GtkWidget *parent) {
-    return start([parent] {
-        return file_sel_read(parent, lingo_get_string("lua", "Select lua file"), lua_thread.path, nullptr);
-    });
-}
-
-int lua_ktl_run(cstr file) {
-    return start([&] { return file.optional(); });
+    if (!lua_thread.active.try_take()) {
+        dbg_printf("lua_ktl_load: thread ist running\n");
+        LogPrint(1, "lua_ktl_load: thread ist running\n");
+        return LUA_KTL_BUSY;
+    }
+    lua_thread.thread = {};
+    const std::optional<std::string> file =
+        file_sel_read(parent, lingo_get_string("lua", "Select lua file"), lua_thread.path, nullptr);
+    if (!file || lua_ktl_init() != 0) {
+        lua_thread.active.release();
+        return file ? LUA_KTL_FAILED : LUA_KTL_OK;
+    }
+    lua_thread.path = tvk_split_path(file).value_or("");
+    global_prop.lua_stop = 0;
+    lua_thread.thread = std::jthread(lua_thread_main, *file);
+    return LUA_KTL_OK;
 }
 
 bool lua_ktl_running() {

@@ -5,8 +5,6 @@
 // that goes on regardless is ended with an error.
 #pragma once
 
-#include "base/core/cstr.h"
-
 #include <gtk/gtk.h>
 
 enum : int { LUA_KTL_OK = 0, LUA_KTL_BUSY = 2, LUA_KTL_FAILED = 3 };
@@ -16,8 +14,7 @@ int lua_ktl_init();
 // Ends a running script, waits for it and closes the interpreter. Not from a handler that the script called.
 void lua_ktl_deinit();
 
-// Lets the operator choose a script and starts it; LUA_KTL_OK also when cancelled.
+// Lets the operator choose a script and starts it; LUA_KTL_OK also when cancelled. The script's errors go
+// to standard output and the log.
 int lua_ktl_load(GtkWidget *parent);
-// Starts this one. Its errors go to standard output and the log.
-int lua_ktl_run(cstr file);
 bool lua_ktl_running();

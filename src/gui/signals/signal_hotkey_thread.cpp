@@ -113,8 +113,11 @@ public:
 
     void execute() {
         trace("Start --------------");
-        if (instr_.empty())
-            return trace("ERROR: No Hotkey Prg");
+        if (instr_.empty()) {
+            trace("ERROR: No Hotkey Prg");
+            return tell(lingo_get_string("hotkey", "This hotkey program cannot run: an \"until\" lacks its "
+                                                   "\"repeat\", or the blocks nest too deep"));
+        }
         // The first instruction is the compiler's own.
         const auto leading_stops =
             std::find_if_not(instr_.begin() + 1, instr_.end(), ends_scan) - instr_.begin() - 1;
@@ -138,6 +141,10 @@ private:
 
     void trace(const std::string &text) const {
         signal_hotkey_trace(HOTKEY_TRACE_STEP, "INFO: Hotkey Execute:pc=%d %s\n", pc_, text.c_str());
+    }
+
+    static void tell(const char *fault) {
+        tvk_status_put(nullptr, fault, TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
     }
 
     // A break does not end this wait: its catch section would meet the running scan and be refused.
@@ -224,6 +231,9 @@ private:
             } else if (catches_.size() == SIGNAL_HOTKEY_STACK) {
                 signal_hotkey_trace(HOTKEY_TRACE_ALL, "INFO: %s:%d ERROR Stack overflow\n", __func__,
                                     __LINE__);
+                // The rest is missing, perhaps pages.
+                tell(lingo_get_string(
+                    "hotkey", "The hotkey program broke off: it came to a \"try\" more than 7 times"));
                 return false;
             } else {
                 trace(ktl::format("TRY push addr = %d", instr.iVal1));

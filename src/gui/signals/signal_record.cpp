@@ -107,10 +107,6 @@ int ktl_script_signal_record_add(cstr text, cstr msg, bool bare) {
     return 0;
 }
 
-const std::string &ktl_script_signal_record_text() {
-    return statements;
-}
-
 void ktl_script_signal_record_clear() {
     statements.clear();
 }

@@ -50,7 +50,7 @@ bool iterate_until(const std::function<bool()> &done,
 // The program ends, from the main thread: sets `ktl_exit`, drops what was posted, which wakes every waiting
 // thread, cancels the modal windows and leaves every gtk_main. Call it before threads are joined.
 void end_main_loops();
-// Undoes that, for whoever runs a second main loop in one process.
+// Undoes that, for tests, which end the program more than once in a process.
 void reopen_main_loops();
 
 } // namespace ktl

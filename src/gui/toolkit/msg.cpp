@@ -9,10 +9,6 @@
 
 using namespace std::chrono_literals;
 
-void thread_signal_emit(GtkWidget *widget, cstr signal, void *data) {
-    thread_signal_emit(widget, signal, std::shared_ptr<void>(data, [](void *) {}));
-}
-
 void thread_signal_emit(GtkWidget *widget, cstr signal, std::shared_ptr<void> data) {
     if (!widget) {
         LogPrint(1, "thread_signal_emit: ERROR no widget pointer\n");

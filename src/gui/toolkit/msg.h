@@ -7,10 +7,9 @@
 #include <gtk/gtk.h>
 #include <memory>
 
-// Emits a signal with one pointer argument and does not wait for that. A widget that is no longer realized by
-// then gets nothing. The caller must know that the widget exists at the time of the call.
-void thread_signal_emit(GtkWidget *widget, cstr signal, void *data);
-// The same with data that the message keeps alive, delivered or not; the handler only borrows it.
+// Emits a signal with one pointer argument and does not wait for that. The message keeps the data alive,
+// delivered or not; the handler only borrows it. A widget that is no longer realized by then gets nothing.
+// The caller must know that the widget exists at the time of the call. No program needs this at present.
 void thread_signal_emit(GtkWidget *widget, cstr signal, std::shared_ptr<void> data);
 
 // Calls the set or get function of an object and waits for its answer. None when the object is gone, and when

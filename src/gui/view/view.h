@@ -1,7 +1,7 @@
 // One page on the screen: a bar, the picture with its areas, and a strip that names it.
 //
 // Files are decoded on another thread, and no larger than the zoom needs. Everything here is for the main
-// thread, but tvk_view_busy and tvk_view_put.
+// thread, but tvk_view_busy.
 #pragma once
 
 #include "gui/signals/tvk_status.h"
@@ -41,7 +41,7 @@ void tvk_view_show(GtkWidget *view, const view_page_t &page);
 void tvk_view_cleanup(GtkWidget *view, cstr text = nullptr);
 
 // The argument of the signals "put_preview" and "put_image", which both show its file. They only borrow it;
-// null empties the view.
+// null empties the view. They are for other threads, through thread_signal_emit; no program sends them.
 struct TvkViewImage {
     int typ = 3; // 2 preview, 3 image
     int overwrite = 1;
@@ -49,8 +49,6 @@ struct TvkViewImage {
     std::string file; // it may be gone when its turn comes, which is no error
     int preview_width = 0, preview_height = 0, image_width = 0, image_height = 0;
 };
-// Posts the signal for its type, from any thread that knows the view to exist.
-void tvk_view_put(GtkWidget *view, TvkViewImage image);
 
 // From a new page until it is drawn or has failed.
 bool tvk_view_busy(GtkWidget *view);

@@ -2,7 +2,6 @@
 #include "base/files/misc_io.h"
 #include "base/text/lingo.h"
 #include "gui/toolkit/main_thread.h"
-#include "gui/toolkit/msg.h"
 #include "gui/view/view_parts.h"
 #include "image/tvk_img_check.h"
 
@@ -164,11 +163,6 @@ void tvk_view_cleanup(GtkWidget *view, cstr text) {
     ktl::view::stop_loading(self);
     self->m.page = {};
     tvk_draw_clear(self->m.draw.get(), text);
-}
-
-void tvk_view_put(GtkWidget *view, TvkViewImage image) {
-    const char *signal = image.typ == 2 ? "put_preview" : "put_image";
-    thread_signal_emit(view, signal, std::make_shared<TvkViewImage>(std::move(image)));
 }
 
 bool tvk_view_busy(GtkWidget *view) {

@@ -125,7 +125,8 @@ TEST_F(ScriptWindow, IsDrivenByAPeerAKeyAndLua) {
     EXPECT_EQ(pages, 3);
 
     write_file(env.home / "a.lua", R"(lua_signal_send("reset", ""); lua_signal_send("store", ""))");
-    ASSERT_EQ(lua_ktl_run(env.home / "a.lua"), LUA_KTL_OK);
+    choose_when_asked(env.home / "a.lua");
+    ASSERT_EQ(lua_ktl_load(window), LUA_KTL_OK);
     EXPECT_TRUE(stores("Untitled"));
 }
 

@@ -62,7 +62,7 @@ protected:
 
     TvkImgMng &self() { return img_mng::manager(manager); }
     img_store &store() { return *self().m.store; }
-    int place() { return tvk_img_mng_get_current_place(manager); }
+    int place() { return self().m.current; }
     GtkWidget *view(std::size_t index) { return tvk_img_view_get_view(self().m.cells.at(index)); }
     // The settings of all pages; "?" for one without.
     std::string words() {

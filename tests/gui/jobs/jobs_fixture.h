@@ -21,6 +21,7 @@ protected:
         ui_port.message = [this](cstr text, unsigned) { messages.push_back(text.str()); };
         EXPECT_EQ(cre_dir(nullptr, KTL_ENV->path_job_templates), 0);
         EXPECT_EQ(copy_dir(KTL_ROOT_DIR "/job-templates", KTL_ENV->path_job_templates, 0), 0);
+        EXPECT_EQ(cre_dir(nullptr, capture_root), 0);
         ktl_env_cfg_set_str(nullptr, "KtlProperties.CapturePath", capture_root);
         ktl_env_cfg_set_str(nullptr, "KtlProperties.FinalizePath", out);
     }

@@ -580,6 +580,17 @@ TEST_F(MainWindow, AOneShotDelayCountsOnce) {
     EXPECT_EQ(m.scanner->engine()->image_wait, 0);
 }
 
+TEST_F(MainWindow, ATurnedPageKeepsTheNameOfItsDeliveredFile) {
+    w.scan(1);
+    const std::string name = "book-0001.jpg";
+    auto shows = [&](const char *text) { return visible_texts(m.img_mng).find(text) != std::string::npos; };
+    EXPECT_TRUE(wait_until([&] { return shows("101 × 140") && shows(name.c_str()); }));
+    xdotool(pointer_to(m.status, 5, 5));
+    xdotool({"key", "alt+shift+Right"});
+    ASSERT_TRUE(wait_until([&] { return shows("140 × 101"); }));
+    EXPECT_TRUE(shows(name.c_str())) << visible_texts(m.img_mng);
+}
+
 TEST_F(MainWindow, SavesThePageAsAFile) {
     w.scan(1);
     choose_when_asked(env.home / "page");

@@ -5,7 +5,7 @@
 #include "test-ktl/workstation.h"
 
 #include "common/global_prop.h"
-#include "gui/img-mng/img_mng.h"
+#include "gui/img-mng/img_mng_parts.h"
 #include "gui/signals/register.h"
 #include "gui/signals/signal_properties.h"
 #include "gui/toolkit/main_thread.h"
@@ -119,7 +119,7 @@ protected:
                    : tvk_img_mng_get_current_image_file_name(pages).value_or("");
     }
     scans all() {
-        const int place = tvk_img_mng_get_current_place(pages);
+        const int place = ktl::img_mng::manager(pages).m.current;
         scans found;
         for (int pos = 0; pos < station->page_count(); pos++) {
             tvk_img_mng_move_goto(pages, pos);

@@ -2,7 +2,7 @@
 
 #include "common/global_prop.h"
 #include "gui/dialog/register.h"
-#include "gui/img-mng/img_mng.h"
+#include "gui/img-mng/img_mng_parts.h"
 #include "gui/ktl/register.h"
 #include "gui/scanners/skv_get_par.h"
 #include "gui/script/register.h"
@@ -78,7 +78,7 @@ int workstation::page_count() const {
 
 std::string workstation::pages() {
     GtkWidget *manager = ktl->m.img_mng;
-    const int current = tvk_img_mng_get_current_place(manager);
+    const int current = img_mng::manager(manager).m.current;
     std::string sheets;
     for (int pos = 0; pos < page_count(); pos++) {
         tvk_img_mng_move_goto(manager, pos);

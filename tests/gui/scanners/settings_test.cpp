@@ -1,9 +1,9 @@
+#include "../signals/recorded.h"
 #include "fixture.h"
 
 #include "base/files/dir.h"
 #include "common/model_cfg.h"
 #include "gui/script/module.h"
-#include "gui/signals/signal_record.h"
 
 using namespace ktl::test;
 
@@ -30,11 +30,8 @@ TEST_F(Settings, OfTheSimulatedScannerArePreparedForTheWidgets) {
     EXPECT_FALSE(skv_par_get_entry_ext(set.get(), "ktl_asplit_density", 4));
     EXPECT_THAT(skv_par_gen_str(set.get()), Not(HasSubstr("ktl_")));
 
-    ktl_script_signal_set_record(true);
-    EXPECT_EQ(skv_par_set_par(set.get(), "colormode", "lineart"), 0);
-    ktl_script_signal_set_record(false);
-    EXPECT_THAT(ktl_script_signal_record_text(), HasSubstr("colormode:lineart"));
-    ktl_script_signal_record_clear();
+    const auto choose = [&] { EXPECT_EQ(skv_par_set_par(set.get(), "colormode", "lineart"), 0); };
+    EXPECT_THAT(recorded(top(), choose), HasSubstr("colormode:lineart"));
     EXPECT_EQ(skv_par_get_par(set.get(), "fileformat"), "tiff");
     EXPECT_EQ(skv_par_get_par(set.get(), "tiff_compr"), "g4");
 }

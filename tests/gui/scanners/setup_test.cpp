@@ -30,7 +30,7 @@ TEST_F(Setup, SavesIntoTheMainConfigurationThatTheProgramHolds) {
     });
     EXPECT_EQ(stored_setting("KtlProperties.ScannerId"), "0000000000");
     EXPECT_EQ(stored_setting("KtlProperties.CapturePath"), env.home / "books/new");
-    EXPECT_TRUE(file_exists(env.home / "server/books"));
+    EXPECT_TRUE(file_exists(env.home / "books/new") && file_exists(env.home / "server/books"));
     EXPECT_EQ(ktl_env_get(nullptr, "LANGUAGE_FILE"), "english");
     EXPECT_EQ(ktl_env_get(nullptr, "WORKSTATION_ID"), "desk 7");
     EXPECT_EQ(defined("0000000000").mac, "0a1b2c3d4e5f");

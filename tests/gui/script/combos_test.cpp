@@ -1,3 +1,4 @@
+#include "../signals/recorded.h"
 #include "base/files/dir.h"
 #include "base/files/path.h"
 #include "common/global_prop.h"
@@ -113,12 +114,12 @@ TEST_F(ScriptCombos, TemplatesFollowTheirSignalsAndTheUsersRight) {
         ktl_script_signal_send("signal-script-set-templ", name);
         EXPECT_EQ(std::ranges::count(rows("a"), name + '*'), 1);
     }
-    ktl_script_signal_set_record(true);
-    gtk_combo_box_set_active(combo("a"), 1 - gtk_combo_box_get_active(combo("a")));
+    const auto choose = [&] {
+        gtk_combo_box_set_active(combo("a"), 1 - gtk_combo_box_get_active(combo("a")));
+    };
+    EXPECT_NE(recorded(top(), choose).find("\"Book\""), std::string::npos);
     EXPECT_EQ(setting("TvkJob.JobTemplateId"), "Book");
-    EXPECT_NE(ktl_script_signal_record_text().find("\"Book\""), std::string::npos);
     EXPECT_EQ(sent, lines(3, "signal-script-templ-changed"));
-    ktl_script_signal_set_record(false);
 
     ktl_script_signal_send("signal-script-set-templ");
     EXPECT_EQ(setting("TvkJob.JobTemplateId"), "default");

@@ -95,7 +95,9 @@ TEST_F(ScriptElements, TheOperatorIsToldOfAMissingRoot) {
 
 TEST_F(ScriptElements, AnItemWithTopIsLeftToItsOwner) {
     auto script = ktl_script_load_from_mem("item vbox main { top = 2; item label {} }");
+    testing::internal::CaptureStdout();
     ktl::ref built(ktl_script_exec(*script, "main", top()));
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
     EXPECT_EQ(gtk_widget_get_parent(built.get()), nullptr);
     EXPECT_EQ(script->top, 2);
 }

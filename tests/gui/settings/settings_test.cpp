@@ -1,4 +1,5 @@
 #include "../parameters/par_fixture.h"
+#include "../signals/recorded.h"
 #include "gui/script/exec.h"
 #include "gui/script/register.h"
 #include "gui/settings/register.h"
@@ -6,7 +7,6 @@
 #include "gui/settings/settings_misc.h"
 #include "gui/settings/tvk_settings.h"
 #include "gui/settings/tvk_user_format.h"
-#include "gui/signals/signal_record.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/widget.h"
 #include "gui/view/view.h"
@@ -205,11 +205,8 @@ TEST_F(Settings, SignalsSetPushPopAndRecord) {
     ASSERT_TRUE(settings_template_write(file, "dpi:200"));
     ktl_script_signal_send("signal-script-settings-file", file);
     EXPECT_EQ(value("dpi"), "200");
-    ktl_script_signal_set_record(true);
-    ktl_script_signal_send("signal-script-settings-record-restore");
-    EXPECT_NE(ktl_script_signal_record_text().find("dpi:300+colormode:lineart"), std::string::npos);
-    ktl_script_signal_set_record(false);
-    ktl_script_signal_record_clear();
+    const auto restore = [] { ktl_script_signal_send("signal-script-settings-record-restore"); };
+    EXPECT_NE(recorded(bar, restore).find("dpi:300+colormode:lineart"), std::string::npos);
 }
 
 TEST_F(Settings, EachBarFollowsItsSlot) {

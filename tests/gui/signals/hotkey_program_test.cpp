@@ -57,12 +57,22 @@ TEST_F(HotkeyProgram, RunsLoopsAndCatchSections) {
         {"try catch_break catch repeat A ! until 1000000", "A!"},
         {"repeat A try ! catch B until 5 C", "A!B"},
         {"try repeat A try catch_break catch B until 2 catch C", "ABAC"},
-        {"repeat try catch until 7 A", "A"},
-        {"repeat try catch until 8 A", ""},
-        {"A until", ""}};
+        {"repeat try catch until 7 A", "A"}};
     for (auto [text, expected] : cases) {
         start(text);
         EXPECT_EQ(finish(), expected) << text;
+    }
+}
+
+TEST_F(HotkeyProgram, OneThatDoesNotReachItsEndSaysSo) {
+    show(tvk_status_new());
+    const std::tuple<const char *, const char *, const char *> cases[] = {
+        {"repeat try A catch until 12", "AAAAAAA", "The hotkey program broke off"},
+        {"A until", "", "This hotkey program cannot run"}};
+    for (auto [text, expected, told] : cases) {
+        start(text);
+        EXPECT_EQ(finish(), expected) << text;
+        EXPECT_NE(visible_texts(top()).find(told), std::string::npos) << text;
     }
 }
 

@@ -35,7 +35,8 @@ protected:
     int start(const std::string &text) {
         std::string file = env.home / (std::to_string(scripts_++) + ".lua");
         write_file(file, "function note(x) lua_signal_send('note', x) end\n" + text);
-        return lua_ktl_run(file);
+        choose_when_asked(file);
+        return lua_ktl_load(top());
     }
     texts finish() {
         EXPECT_TRUE(wait_until([] { return !lua_ktl_running(); }));
@@ -159,7 +160,7 @@ TEST_F(Lua, AStopEndsEveryScriptAndLetsAWatchingOneTidyUp) {
     for (auto [text, last] : cases) {
         ASSERT_EQ(start(text), LUA_KTL_OK);
         ASSERT_TRUE(wait_until([&] { return !heard.empty(); }));
-        EXPECT_EQ(start(""), LUA_KTL_BUSY);
+        EXPECT_EQ(lua_ktl_load(top()), LUA_KTL_BUSY);
         global_prop.lua_stop = 1;
         EXPECT_EQ(finish().back(), last) << text;
     }

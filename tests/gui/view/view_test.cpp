@@ -1,3 +1,4 @@
+#include "gui/toolkit/msg.h"
 #include "gui/toolkit/widget.h"
 #include "gui/view/draw.h"
 #include "gui/view/user_format.h"
@@ -64,8 +65,9 @@ TEST_F(View, LoadsTheImageOnlyWhenTheZoomNeedsIt) {
 TEST_F(View, TheNewestPageWins) {
     write_png(env.home / "small");
     std::jthread([&] {
-        tvk_view_put(view, {.file = image});
-        tvk_view_put(view, {.name = "last", .file = env.home / "small"});
+        for (const TvkViewImage &page :
+             {TvkViewImage{.file = image}, {.name = "last", .file = env.home / "small"}})
+            thread_signal_emit(view, "put_image", std::make_shared<TvkViewImage>(page));
     }).join();
     EXPECT_TRUE(wait_until([&] { return find(view, "61 × 47 px") && find(view, "last"); }));
     tvk_view_show(view, {.image = image});

@@ -3,6 +3,7 @@
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_combo.h"
 #include "gui/dialog/dialog_rows.h"
+#include "gui/dialog/source_view.h"
 #include "gui/dialog/tvk_index_text.h"
 #include "gui/job-pages/page_parts.h"
 #include "gui/job-pages/strings/tvk_index_list.h"
@@ -188,9 +189,7 @@ GtkWidget *watched(TvkFunctionEdit *self, GtkWidget *field, const char *name) {
 GtkWidget *line_field(TvkFunctionEdit *self, const char *name, const std::string &text) {
     GtkWidget *entry = gtk_entry_new();
     gtk_entry_set_text(GTK_ENTRY(entry), ktl::valid_utf8(text).c_str());
-    PangoFontDescription *font = pango_font_description_from_string("Monospace 10");
-    gtk_widget_modify_font(entry, font);
-    pango_font_description_free(font);
+    ktl::set_monospace(entry);
     return watched(self, entry, name);
 }
 
