@@ -166,8 +166,9 @@ int delete_contents(const std::string &path, unsigned flags) {
         std::string entry = path + '/' + name;
         struct stat status {};
         if (::lstat(entry.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) {
-            delete_contents(entry, flags);
-            if (!remove_folder(entry, flags))
+            // With a file left in it, the folder that stays is more than a warning.
+            const bool is_emptied = delete_contents(entry, flags) == 0;
+            if (!remove_folder(entry, is_emptied ? flags : 0))
                 return 1;
         } else if (tvk_unlink(entry) != 0) {
             LogPrint(1, "_del_dir: ERROR unlink file %d  ->%s<-\n", errno, entry.c_str());

@@ -285,6 +285,10 @@ void builder::load_script() {
     if (!ktl_cfg_search_item(&read_typed(job_index)->item, "finalize_path"))
         log_.fail(FINALIZE_ERR_TYPED_VALUES, "ERROR: The values of the job are lost ->%s<-",
                   job_index.c_str());
+    // With its password in it, such a file may belong to another account; the PDF would stay unsigned.
+    for (const char *signer : {"portable-signer", "jsign-pdf"})
+        if (const std::string file = gen_path({job_files_path_, signer}); tvk_exists(file))
+            read_typed(file);
     std::optional<std::string> chosen = ktl_gen_num_script_path(capture_);
     log_.line("%s", chosen ? "use user selected num_script" : "use head num_script");
     std::string file = chosen.value_or(gen_path({capture_, "script", selection_.head.script.str()}));

@@ -81,6 +81,23 @@ TEST_F(CopyDir, DeletesLinksButNotWhatTheyNameTo) {
     EXPECT_EQ(del_dir(src), 1);
 }
 
+TEST_F(CopyDir, AFileThatStaysInAFolderIsAnErrorAndAnEmptyFolderAWarning) {
+    const std::string locked = src + "/a";
+    for (const std::string &folder : {dir.path(), src, locked, locked + "/b"})
+        ASSERT_TRUE(::getuid() != 0 || ::chown(folder.c_str(), 65534, 65534) == 0);
+    ASSERT_EQ(::chmod(locked.c_str(), 0500), 0); // what is in it stays
+    const auto delete_as_somebody = [&] {
+        if (::getuid() == 0 && ::setuid(65534) != 0)
+            ::_exit(2);
+        ::_exit(del_dir_ext(src, DEL_DIR_WARN));
+    };
+    EXPECT_EXIT(delete_as_somebody(), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(fs::is_empty(locked + "/b"));
+    write_file(locked + "/page", "image");
+    EXPECT_EXIT(delete_as_somebody(), testing::ExitedWithCode(1), "");
+    EXPECT_EQ(::chmod(locked.c_str(), 0700), 0);
+}
+
 TEST_F(CopyDir, PrunesFoldersWithoutFiles) {
     fs::create_directories(src + "/empty/empty/empty");
     del_dir_empty(src);

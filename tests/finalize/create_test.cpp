@@ -508,6 +508,7 @@ TEST_F(Finalize, ADamagedJobFailsAndKeepsItsCaptures) {
         {"image", [](scanned_job &damaged) { fs::remove(damaged.in_capture("file-list")); }, 20},
         {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/num-script", "function {"); }, 42},
         {"image", [](scanned_job &damaged) { write_file(damaged.dir + "/job-index", "string \""); }, 27},
+        {"folpdf", [](scanned_job &damaged) { write_file(damaged.dir + "/jsign-pdf", "string \""); }, 27},
         {"none", [](scanned_job &) {}, 13},
         {"folpdf",
          [](scanned_job &damaged) {

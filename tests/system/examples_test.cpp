@@ -44,7 +44,7 @@ std::vector<std::string> split(const std::string &text, char between) {
 }
 
 std::string all_documents() {
-    std::string text = read_file(KTL_DOCS_DIR "/manual.md");
+    std::string text = read_file(KTL_DOCS_DIR "/manual.md") + read_file(KTL_DOCS_DIR "/translation.md");
     for (const auto &file : std::filesystem::directory_iterator(KTL_DOCS_DIR "/reference"))
         text += read_file(file.path());
     return text;
@@ -101,6 +101,30 @@ protected:
             names += file.substr(5, file.rfind('.') - 5) + '\n';
         return names;
     }
+    // With the setting for code.
+    GtkWidget *functions_page() {
+        for (const example &each : examples("cfg")) {
+            const std::vector<std::string> words = split(split(each.text, '\n').at(0), ' ');
+            ktl_env_cfg_set_int(nullptr, "KtlProperties." + words.at(1), std::stoi(words.at(2)));
+        }
+        GtkWidget *page = show_page(tvk_function_new());
+        tvk_function_set_index_list(page, index_list());
+        EXPECT_EQ(tvk_function_read_file(page, job.dir), 1);
+        return page;
+    }
+    void add_function(GtkWidget *page, const std::string &name, const std::string &text,
+                      const std::function<void(GtkWidget *)> &choose_kind) {
+        when_shown("TvkFunctionEdit", [&](GtkWidget *editor) {
+            choose_kind(editor);
+            type(editor, "name", name);
+            type(editor, "body", text);
+            click(editor, "Save");
+            click(editor, "Close");
+        });
+        click(page, "New");
+        ASSERT_EQ(tvk_function_write_file(page, job.dir), 1);
+        job.definition.functions = tvk_function_get_functions(page);
+    }
 };
 
 TEST_F(ExamplesInAJob, IndexStringsGiveTheirNamesAndTexts) {
@@ -119,28 +143,43 @@ TEST_F(ExamplesInAJob, IndexStringsGiveTheirNamesAndTexts) {
         }
 }
 
-TEST_F(ExamplesInAJob, FunctionsNameFiles) {
-    for (const example &each : examples("cfg")) {
-        const std::vector<std::string> words = split(split(each.text, '\n').at(0), ' ');
-        ktl_env_cfg_set_int(nullptr, "KtlProperties." + words.at(1), std::stoi(words.at(2)));
-    }
-    GtkWidget *page = show_page(tvk_function_new());
-    tvk_function_set_index_list(page, index_list());
-    ASSERT_EQ(tvk_function_read_file(page, job.dir), 1);
+TEST_F(ExamplesInAJob, FunctionsNameAndNumberFiles) {
+    GtkWidget *page = functions_page();
     for (example each : examples("numbering")) {
-        when_shown("TvkFunctionEdit", [&each](GtkWidget *editor) {
+        const bool is_order = each.wants["kind"] == "order";
+        add_function(page, each.wants["name"], each.text, [is_order](GtkWidget *editor) {
             choose(editor, "type", "Function");
-            click(editor, "Use for File names");
-            type(editor, "name", each.wants["name"]);
-            type(editor, "body", each.text);
-            click(editor, "Save");
-            click(editor, "Close");
+            if (is_order)
+                choose(editor, "kind", "Numbering order");
+            else
+                click(editor, "Use for File names");
         });
-        click(page, "New");
-        ASSERT_EQ(tvk_function_write_file(page, job.dir), 1);
-        job.definition.functions = tvk_function_get_functions(page);
-        EXPECT_EQ(names("%s(" + each.wants["name"] + "())", 4), each.result);
+        job.definition.numbering_order = is_order ? each.wants["name"] : NUMBERING_ORDER_NORMAL;
+        EXPECT_EQ(names(is_order ? "%d(page_number)" : "%s(" + each.wants["name"] + "())", 4), each.result);
     }
+}
+
+TEST_F(ExamplesInAJob, FunctionsAreMetadataOfTheFiles) {
+    scanned_job scanned(env.home.path(), 1);
+    scanned.set_value("title", "Land & Sea");
+    GtkWidget *page = functions_page();
+    const std::map<std::string, std::string> kinds = {{"folpdf", "Meta data"}, {"tif", "TIFF Meta data"}};
+    for (const example &each : examples("metadata"))
+        add_function(page, each.wants.at("of"), each.text,
+                     [&](GtkWidget *editor) { choose(editor, "kind", kinds.at(each.wants.at("of"))); });
+    scanned.definition.functions = job.definition.functions;
+    for (image_files_info_t &format : scanned.definition.formats)
+        format.meta_data.chosen = format.prefix == "pdf" ? "folpdf" : format.prefix;
+    scanned.use_formats({"image", "folpdf", "tif"});
+    scanned.enqueue();
+    int outcome = 0;
+    ASSERT_EQ(finalize_create_job_file(scanned.id), 0);
+    ASSERT_EQ(finalize_exec_job_file(scanned.id, outcome), 0);
+    for (const char *file : {"/book-multi-page.pdf", "/book-0001.jpg"})
+        EXPECT_THAT(read_file(scanned.destination + file),
+                    testing::HasSubstr("<dc:source>City Library, Land &amp; Sea</dc:source>"));
+    EXPECT_THAT(read_file(scanned.destination + "/book-0001.tif"),
+                testing::HasSubstr("City Library, Land & Sea"));
 }
 
 class ExamplesOfFinalize : public testing::Test {
@@ -188,6 +227,12 @@ TEST_F(ExamplesOfFinalize, TheSignerSignsThePdf) {
         finalize_and_expect(each);
         EXPECT_TRUE(read_file(job.destination + "/book-multi-page.pdf").ends_with("%signed\n"));
     }
+}
+
+TEST(Examples, ShowItemsAsTheTranslationSourceHasThem) {
+    const std::string source = read_file(KTL_DOCS_DIR "/../share/ktl.lingo-src");
+    for (const example &each : examples("lingo"))
+        EXPECT_THAT(source, testing::HasSubstr(each.text));
 }
 
 TEST(Examples, NameOnlySignalsThatExist) {

@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <future>
 #include <gmock/gmock.h>
+#include <map>
+#include <regex>
 
 using namespace ktl::test;
 using namespace std::chrono_literals;
@@ -45,7 +47,8 @@ protected:
 
     // With none of our variables. Root gives up its rights, and first hides the source and the build where
     // the machine allows that.
-    std::vector<std::string> as_operator(const std::string &own_home, int account) const {
+    std::vector<std::string> as_operator(const std::string &own_home, int account,
+                                         const std::vector<std::string> &program) const {
         std::vector<std::string> words;
         if (::geteuid() == 0) {
             if (run_tool({"/usr/bin/unshare", "--mount", "true"}).status == 0)
@@ -61,18 +64,17 @@ protected:
         }
         words.insert(words.end(), {"env", "-i", "--chdir=/", "PATH=/usr/bin:/bin", "HOME=" + own_home,
                                    "DISPLAY=" + std::string(std::getenv("DISPLAY"))});
+        words.insert(words.end(), program.begin(), program.end());
         return words;
     }
 
-    // `launcher` is what stands before the program on its command line.
-    void start_ktl(std::vector<std::string> launcher, const std::string &signals) {
+    void start_ktl(std::vector<std::string> command, const std::string &signals) {
         write_file(home + "/signals", signals);
         fs::permissions(home + "/signals", fs::perms::others_read, fs::perm_options::add);
-        launcher.insert(launcher.end(),
-                        {root + "/bin/ktl", "-no-ask", "-signal-test-file", home + "/signals"});
-        program = std::async(std::launch::async, [this, launcher] {
+        command.insert(command.end(), {"-no-ask", "-signal-test-file", home + "/signals"});
+        program = std::async(std::launch::async, [this, command] {
             return ktl::run_child(
-                launcher, [](std::string_view bytes, auto) { std::cout << bytes; }, &stop);
+                command, [](std::string_view bytes, auto) { std::cout << bytes; }, &stop);
         });
     }
 
@@ -123,7 +125,8 @@ TEST_F(Installation, LeadsANewUserFromTheSetUpToAFinishedBook) {
     skv_srv scanner;
     for (const char *name : {"image.jpg", "preview.jpg"})
         write_jpeg(scanner.folder() / name, {.width = 300, .height = 420});
-    start_ktl(as_operator(home, anna), R"(signal-ktl-job-create-with-template template=book&debug=1
+    start_ktl(as_operator(home, anna, {root + "/bin/ktl"}),
+              R"(signal-ktl-job-create-with-template template=book&debug=1
 signal-script-settings-set fileformat:jpeg
 signal-ktl-single-scan
 signal-ktl-single-scan
@@ -153,17 +156,25 @@ TEST_F(Installation, TwoAccountsOfAGroupWorkOnOneBook) {
     skv_srv scanner;
     for (const char *name : {"image.jpg", "preview.jpg"})
         write_jpeg(scanner.folder() / name, {.width = 300, .height = 420});
+    // The script that the manual gives to accounts that share their data.
+    const std::string manual = read_file(KTL_SOURCE_DIR "/docs/manual.md"), fence = "```launcher\n";
+    const std::size_t begin = manual.find(fence) + fence.size();
+    std::string script = manual.substr(begin, manual.find("```", begin) - begin);
+    for (const auto &[example, here] :
+         std::map<std::string, std::string>{{"/srv/ketterly/home", "'" + data + "'"},
+                                            {"/srv/ketterly/data", home},
+                                            {"/opt/ketterly/bin/ktl", "'" + root + "/bin/ktl'"}})
+        script = std::regex_replace(script, std::regex(example), here);
+    write_file(home + "/launcher", script);
+    fs::permissions(home + "/launcher", fs::perms::others_read, fs::perm_options::add);
     const auto sharing = [&](int account) {
-        std::vector<std::string> words = as_operator(home + "/" + std::to_string(account), account);
-        words.insert(words.end(),
-                     {"KTL_HOME=" + data, "KTL_DATA=" + home, "sh", "-c", R"(umask 002 && exec "$0" "$@")"});
-        return words;
+        return as_operator(home + "/" + std::to_string(account), account, {"sh", home + "/launcher"});
     };
     const auto ends = [&] {
         return program.wait_for(120s) == std::future_status::ready && program.get().ok();
     };
     std::vector<std::string> in_place_of_set_up = sharing(anna);
-    in_place_of_set_up.insert(in_place_of_set_up.end(), {root + "/bin/ktl", "-print-err-msg"});
+    in_place_of_set_up.push_back("-print-err-msg");
     ASSERT_TRUE(ktl::run_child(in_place_of_set_up).ok());
 
     start_ktl(sharing(anna), "signal-ktl-scanner-select ScannerAddress=" + scanner.host() + R"(

@@ -33,11 +33,13 @@ void img_work::cancel() {
 }
 
 void img_work::start_next() {
+    preparing_++;
     // A stopped task may still be copying; its successor waits for that, not the main loop.
     thread_ = std::jthread(
         [this, stop = stop_, prepare = tasks_.front().start(), before = std::move(thread_)]() mutable {
             before = {};
             auto result = std::make_shared<prepared_pages>(prepare(*stop));
+            preparing_--;
             ktl::post_to_main_thread([this, stop, result] {
                 if (!stop->is_set()) // else this object may be gone
                     finish(result);

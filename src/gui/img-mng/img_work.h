@@ -5,6 +5,7 @@
 #include "gui/toolkit/widget.h"
 #include "img-list/page_work.h"
 
+#include <atomic>
 #include <deque>
 #include <thread>
 
@@ -21,7 +22,8 @@ public:
     ~img_work() { cancel(); }
 
     void add(task next);
-    bool is_running() const { return !tasks_.empty(); }
+    // Also while the thread still ends a step of a stopped task.
+    bool is_running() const { return !tasks_.empty() || preparing_; }
     // No task is finished after this.
     void stop();
     // The same, and the thread has ended.
@@ -33,6 +35,7 @@ private:
 
     std::deque<task> tasks_; // the first one runs
     std::shared_ptr<ktl::stop_flag> stop_ = std::make_shared<ktl::stop_flag>();
+    std::atomic<int> preparing_ = 0;
     std::jthread thread_;
     ktl::timer retry_;
 };

@@ -33,17 +33,17 @@ public:
     int run(bool debug) {
         if (!copy_template())
             return 1;
-        std::string root = capture_root();
-        if (!debug && !ktl::may_capture_in(parent_.get(), root))
-            return 1;
         if (!values_.open(parent_.get(), work_.path()) || !name_job(debug) || !values_.write(parent_.get())) {
             LogPrint(1, "tvk_job_create_job_quick: ERROR(5)\n");
             return 1;
         }
+        std::string root = capture_root(); // only now: the dialog changes it
         if (root.empty()) {
             LogPrint(1, "tvk_job_create_job_quick: ERROR(7)\n");
             return ktl::job_error(parent_.get(), lingo_get_string("job", "ERROR: get job capture path"));
         }
+        if (!debug && !ktl::may_capture_in(parent_.get(), root))
+            return 1;
         std::optional<ktl::job_place> job =
             ktl::create_job(work_.path(), templ_id_, root, std::bind_front(&quick_creation::identify, this));
         if (!job)

@@ -37,11 +37,15 @@ void share_settings(TvkKtl *ktl, TvkScanTool *tool) {
 bool add_areas(TvkKtl *ktl, TvkScanTool *tool, tvk_skv_scan_t *engine) {
     const bool has_sheet = tvk_scan_tool_if_image_present(tool);
     if (!has_sheet || tvk_scan_tool_areas_are_stale(tool)) {
-        show_notice(ktl,
-                    has_sheet ? lingo_get_string(
-                        "scantool",
-                        "The resolution, format or rotation has changed. Scan a sheet in the scan tool first")
-                              : lingo_get_string("scan_status", "ScanTool: no image present"));
+        // Over the tool, where it has to be done.
+        gtk_window_present(GTK_WINDOW(ktl->m.scan_cb.scantoolWin.get()));
+        tvk_status_put(
+            tool->m.statusWin,
+            has_sheet ? lingo_get_string(
+                "scantool",
+                "The resolution, format or rotation has changed. Scan a sheet in the scan tool first")
+                      : lingo_get_string("scan_status", "ScanTool: no image present"),
+            TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
         return false;
     }
     const bool by_side = tvk_scan_tool_is_schnipsel(tool);

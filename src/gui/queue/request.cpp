@@ -334,9 +334,13 @@ bool confirms(const parent_t &parent, cstr question, const std::vector<std::stri
         if (names.size() > most_listed)
             break;
         const job_summary_t job = summary_of(ktl_job);
-        names.push_back(lingo_sym_get_str({{"JOB", job.name.empty() ? job.job_id : job.name},
-                                           {"PAGES", std::to_string(count_pages(job).all)}},
-                                          "finalize", "%JOB%, pages: %PAGES%"));
+        const lingo_sym_t about = {{"JOB", job.name.empty() ? job.job_id : job.name},
+                                   {"PAGES", std::to_string(count_pages(job).all)}};
+        names.push_back(
+            tvk_exists(job.capture_path)
+                ? lingo_sym_get_str(about, "finalize", "%JOB%, pages: %PAGES%")
+                : lingo_sym_get_str(about, "finalize",
+                                    "%JOB%, pages not found. Is their disk or network share connected?"));
     }
     return tvk_status_yes_no(parent.get(), icon_get("dlg_ask"), question.str() + '\n' + listed(names, "\n"),
                              TVK_ANSWER_NO, preset)

@@ -1,8 +1,12 @@
 #include "gui/queue/signing_dialog.h"
 
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/text/lingo.h"
 #include "gui/dialog/cfg_dialog.h"
+#include "gui/toolkit/icon.h"
+#include "gui/toolkit/message_box.h"
 
 namespace {
 
@@ -62,10 +66,18 @@ item vbox "script-jsign-pdf" {
 } // namespace
 
 bool finalize_confirm_signing(GtkWidget *parent, cstr job_files_path) {
-    std::shared_ptr<ktl_cfg_t> settings = ktl_cfg_open(gen_path({job_files_path, "jsign-pdf"}), 0);
+    const std::string file = gen_path({job_files_path, "jsign-pdf"});
+    std::shared_ptr<ktl_cfg_t> settings = ktl_cfg_open(file, 0);
     if (!settings || settings->error) {
         LogPrint(1, "finalize_check: jsign_pdf_error\n");
-        return true;
+        if (!tvk_exists(file))
+            return true;
+        tvk_status_msg(
+            parent, icon_get("dlg_error"),
+            lingo_sym_get_str(
+                {{"FILE", file}}, "jsign-pdf",
+                "The signing settings %FILE% cannot be read. The account that typed the password can finalize this job."));
+        return false;
     }
     bool confirmed = true;
     if (ktl_cfg_id_get_int(&settings->item, "JSignPDF.jsign_pdf_active", 0)) {

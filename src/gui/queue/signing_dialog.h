@@ -5,5 +5,6 @@
 
 #include <gtk/gtk.h>
 
-// False when the operator cancels. A job that does not sign is not asked about.
+// False when the operator cancels, or is told that the settings cannot be read. A job that does not sign is
+// not asked about.
 bool finalize_confirm_signing(GtkWidget *parent, cstr job_files_path);

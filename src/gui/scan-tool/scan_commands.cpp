@@ -32,7 +32,7 @@ view_page_t sheet_files(const TvkScanTool *tool, int side) {
 // The settings that decide which spot of the sheet a pixel shows.
 std::string chosen_frame(TvkScanTool *tool) {
     std::string frame;
-    for (const char *name : {"dpi", "docsize", "rotation", "user_x", "user_y", "user_w", "user_h"})
+    for (const char *name : {"dpi", "docsize", "rotation", "mirror", "user_x", "user_y", "user_w", "user_h"})
         if (const skv_par_entry_t *setting = tool->m.skv_par.entry(name, SKV_PAR_ALL_MODES))
             frame += setting->par + "+";
     return frame;
@@ -52,7 +52,7 @@ int show_sheet(TvkScanTool *tool, const tvk_skv_scan_t &scan, bool is_image) {
         page.image.clear();
     page.width = scan.image_width;
     page.height = scan.image_height;
-    tool->m.sheet_frame = chosen_frame(tool);
+    tool->m.sheet_frame = tool->m.scanned_frame;
     tvk_view_show(view_of(tool, scan.side), page);
     return 0;
 }
@@ -101,6 +101,7 @@ void start_scan(TvkScanTool *tool, bool with_areas, std::uint32_t flags) {
                                                       + (m.duplex_on ? "" : "+duplex:off"));
     }
     skv_scan_add_par_scan(engine, settings);
+    m.scanned_frame = chosen_frame(tool);
     m.scanner->start(SCAN_MODE_PAGE | (m.rescan ? 0 : unsigned(SKV_MODE_SCAN)), SCAN_COUNT_SINGLE);
 }
 

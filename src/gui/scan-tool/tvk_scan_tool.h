@@ -42,7 +42,9 @@ struct TvkScanTool {
         bool rescan = false;      // the scanner delivers the sheet that it holds
         bool duplex_on = false;   // the setting
         bool duplex_view = false; // the back has areas of its own; else it gets those of the front, mirrored
-        std::string sheet_frame;  // the size, place and turn that the sheet shown was scanned with
+        // The size, place and turn of the latest scan, whose settings may change before its sheet is shown.
+        std::string scanned_frame;
+        std::string sheet_frame; // of the sheet shown
         bool destroyed = false;
     } m;
 };

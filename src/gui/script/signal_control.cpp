@@ -42,9 +42,12 @@ void signal_control::set_signal(cstr signal) {
     apply_sensitivity();
     ktl_script_signal_add_widget(widget_, signal_, SIGNAL_UPDATE_SENSITIVE,
                                  [this](const script_signal_update_t &update) { follow(update.entry); });
-    if (update_name_)
+    if (update_name_) {
         ktl_script_signal_add_widget(widget_, signal_, SIGNAL_UPDATE_VALUE,
                                      [this](const script_signal_update_t &update) { take_value(update); });
+        if (ktl_script_signal_is_on(signal_)) // a mode outlasts the menu that shows it
+            show_value(true);
+    }
     if (must_stay_hidden())
         gtk_widget_hide(widget_);
 }
@@ -132,9 +135,14 @@ void signal_control::toggled() {
 // Also in the middle of its own click: a handler that refuses the click answers with the value that holds.
 void signal_control::take_value(const script_signal_update_t &update) {
     LogPrint(1, "%s: %s\n", update_name_, update.on() ? "on" : "off");
-    const bool was_locked = std::exchange(locked_, true);
-    switch_to(update.on());
+    show_value(update.on());
     follow(update.entry);
+}
+
+// Without sending the signal.
+void signal_control::show_value(bool on) {
+    const bool was_locked = std::exchange(locked_, true);
+    switch_to(on);
     locked_ = was_locked;
 }
 

@@ -52,6 +52,7 @@ private:
     void switch_to(bool on);
     void toggled();
     void take_value(const script_signal_update_t &update);
+    void show_value(bool on);
 
     GtkWidget *widget_;
     std::string signal_, remote_;

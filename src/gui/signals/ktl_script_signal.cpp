@@ -38,6 +38,7 @@ struct binding {
 struct slot : script_signal_entry_t {
     std::vector<std::shared_ptr<handler>> handlers;
     std::vector<std::shared_ptr<binding>> bindings;
+    bool is_on = false; // by the last value that was pushed
 };
 using slot_ptr = std::shared_ptr<slot>;
 
@@ -53,6 +54,10 @@ std::atomic<std::uint32_t> current_state = SCRIPT_SIGNAL_STATE_NONE;
 registry_t &registry() {
     static registry_t &one = *new registry_t;
     return one;
+}
+
+bool means_on(cstr value) {
+    return ktl::read_c_int(value, 10).value_or(0) != 0;
 }
 
 slot_ptr find_slot(cstr signal) {
@@ -229,7 +234,12 @@ bool script_signal_entry_t::barred_by_recording() const {
 }
 
 bool script_signal_update_t::on() const {
-    return ktl::read_c_int(msg, 10).value_or(0) != 0;
+    return means_on(msg);
+}
+
+bool ktl_script_signal_is_on(cstr signal) {
+    const slot_ptr found = find_slot(signal);
+    return found && found->is_on;
 }
 
 int ktl_script_signal_add(gpointer dst, cstr signal, script_signal_func_t func, ktl_script_t *script) {
@@ -312,6 +322,8 @@ int ktl_script_signal_update(cstr signal, cstr msg, GtkWidget *src, std::uint32_
             dbg_printf("INFO: signal_update: signal >%s< not exist %p %p\n", signal.c_str(), src, user_data);
             return 0;
         }
+        if (update_flags & SIGNAL_UPDATE_VALUE)
+            found->is_on = means_on(msg);
         if (found->sensitive)
             for_each_binding(*found, [&](const binding &bound) {
                 if (bound.func && bound.src != src && bound.update_flags & update_flags)

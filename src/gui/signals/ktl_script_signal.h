@@ -141,6 +141,8 @@ void ktl_script_signal_rem_widget(GtkWidget *src, cstr signal);
 // from. 1; 0 when nobody handles or shows the signal.
 int ktl_script_signal_update(cstr signal, cstr msg, GtkWidget *src = nullptr,
                              std::uint32_t update_flags = SIGNAL_UPDATE_VALUE, void *user_data = nullptr);
+// Whether the last value that was pushed means so, for a widget that comes later.
+bool ktl_script_signal_is_on(cstr signal);
 // Nothing happens when nobody handles or shows the signal.
 void ktl_script_signal_set_sensitive(cstr signal, bool sensitive);
 // Brings the sensitivity of all bound widgets up to date.

@@ -115,8 +115,8 @@ public:
         trace("Start --------------");
         if (instr_.empty()) {
             trace("ERROR: No Hotkey Prg");
-            return tell(lingo_get_string("hotkey", "This hotkey program cannot run: an \"until\" lacks its "
-                                                   "\"repeat\", or the blocks nest too deep"));
+            return tell(
+                lingo_get_string("hotkey", "ERROR: An \"until\" has no \"repeat\", or blocks lie too deep."));
         }
         // The first instruction is the compiler's own.
         const auto leading_stops =
@@ -409,8 +409,10 @@ void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program) {
 
 int signal_hotkey_execute_str(cstr text) {
     auto program = compile_and_print("Execute String", text);
+    if (program->instr.empty())
+        return 1;
     signal_hotkey_thread_start(program);
-    return program->instr.empty() ? 1 : 0;
+    return 0;
 }
 
 int signal_hotkey_test(cstr file, bool wait, bool execute) {

@@ -47,6 +47,13 @@ void remember_active(GtkWidget *widget) {
         last_active = GTK_WINDOW(widget);
 }
 
+// Such as a viewer that the dialog has started.
+bool another_program_is_active(GtkWindow *window) {
+    const auto active =
+        ref<GdkWindow>::adopt(gdk_screen_get_active_window(gtk_widget_get_screen(GTK_WIDGET(window))));
+    return active.get() && gdk_window_get_window_type(active.get()) == GDK_WINDOW_FOREIGN;
+}
+
 // Some window managers give the keyboard to any window of the program when a dialog goes right after the
 // question that was over it. So this looks where it went; asking for it each time would also raise the
 // window.
@@ -81,7 +88,8 @@ void return_keyboard(GtkWidget *closed) {
             return !is_last;
         if (!is_last && std::ranges::none_of(now, gtk_window_is_active))
             return true; // it is on its way
-        gtk_window_present(next->get());
+        if (!another_program_is_active(next->get()))
+            gtk_window_present(next->get());
         return false;
     });
 }

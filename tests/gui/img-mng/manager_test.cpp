@@ -7,7 +7,9 @@
 #include "job/job_files.h"
 
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 using namespace ktl::test;
 using testing::ElementsAre;
@@ -376,6 +378,22 @@ TEST_F(Manager, WorkEndsWithAStopAndWithItsJob) {
     send("cmd", "rotate=90"); // and with the window
     gtk_widget_destroy(manager);
     settle();
+}
+
+TEST_F(Manager, TheWindowLivesWhileStoppedWorkEnds) {
+    start_with({"a"});
+    const std::string pipe = job.folder / "pipe"; // read only when somebody writes
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    ASSERT_EQ(ktl::img_mng::import_files(self(), {pipe}), 0);
+    ktl_script_signal_send("signal-stop");
+    bool is_alive = false;
+    auto release = [&] { return std::ofstream(pipe), is_alive = true, false; };
+    ktl::timer later;
+    later.start(100, release);
+    tvk_img_mng_finish_work(manager); // as before a job is closed
+    EXPECT_TRUE(is_alive);
+    if (!is_alive)
+        release();
 }
 
 TEST_F(Manager, OpensTheExternalViewerOnACopy) {

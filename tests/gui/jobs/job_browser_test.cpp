@@ -137,9 +137,10 @@ TEST_F(JobBrowser, DeletesSeveralAfterOneQuestion) {
         for (const ktl::job_place &job : {done, running, lost})
             select_row(browser, job.job_id);
         EXPECT_EQ(offered(browser), "Delete;");
-        answer_when_shown("TvkYesNo", "Yes");
+        auto question = answer_when_shown("TvkYesNo", "Yes");
         auto said = answer_when_shown("TvkMsg", "Ok");
         click(browser, "Delete");
+        EXPECT_THAT(*question, HasSubstr("book, pages: 0\n" + lost.job_id + ", pages not found"));
         EXPECT_THAT(*said, HasSubstr("INFO: Finalize is running"));
         EXPECT_EQ(list_rows(browser).size(), 3u);
     });

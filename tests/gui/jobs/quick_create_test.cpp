@@ -14,21 +14,27 @@ namespace {
 using QuickCreate = jobs_test;
 
 TEST_F(QuickCreate, MakesTheJobThatWasNamed) {
-    when_shown("TvkJobName", [](GtkWidget *dialog) {
+    const std::string chosen = gen_path({KTL_ENV->home, "other disk"});
+    std::filesystem::create_directory(chosen);
+    when_shown("TvkJobName", [&chosen](GtkWidget *dialog) {
         EXPECT_STREQ(gtk_window_get_title(GTK_WINDOW(dialog)), "Create job with template  \"book\"");
+        choose_when_asked(chosen);
+        click(dialog, "Select capture directory");
         type(entries(dialog)[0], "faust");
         type(entries(dialog)[1], "Faust, a tragedy");
         type(find(dialog, "numbering-start"), "7");
         keep_screenshot(dialog, "job-name");
         click(dialog, "Ok");
     });
+    const std::time_t start = std::time(nullptr);
     ASSERT_EQ(tvk_job_create_job_quick(top(), "book", 0), 0);
 
     ktl::job_place job = place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
     std::string dir = definition_of(job);
-    EXPECT_EQ(dir, gen_path({capture_root, job.job_id, "job/book"}));
+    EXPECT_EQ(dir, gen_path({chosen, job.job_id, "job/book"}));
     EXPECT_EQ(text_in(dir, "job", "Job.JobId"), job.job_id);
     EXPECT_EQ(text_in(dir, "job", "Job.JobName"), "faust");
+    EXPECT_GE(number_in(dir, "job", "Job.CreateTime"), start); // not that of its template
     EXPECT_EQ(text_in(dir, "job-index", "job_name"), "faust");
     EXPECT_EQ(text_in(dir, "job-index", "title"), "Faust, a tragedy");
     EXPECT_EQ(text_in(dir, "job-index", "finalize_path"), out);
@@ -91,6 +97,28 @@ TEST_F(QuickCreate, MakesNoFinalizePathInThePlaceOfAShareThatIsOff) {
         make_job();
         EXPECT_EQ(std::filesystem::exists(out + "/book"), is_there);
     }
+}
+
+TEST_F(QuickCreate, AsksBeforeItCapturesInThePlaceOfADiskThatIsOff) {
+    make_job();
+    const auto create = [&](const char *answer) {
+        when_shown("TvkJobName", [=, this](GtkWidget *dialog) {
+            when_shown("TvkAsk", [=, this](GtkWidget *box) {
+                EXPECT_NE(visible_texts(box).find(capture_root), std::string::npos);
+                click(box, answer);
+            });
+            click(dialog, "Ok");
+        });
+        return tvk_job_create_job_quick(top(), "book", 0);
+    };
+    for (bool has_mount_point : {false, true}) {
+        std::filesystem::remove_all(capture_root);
+        if (has_mount_point)
+            std::filesystem::create_directory(capture_root);
+        EXPECT_EQ(create("Cancel"), 1);
+        EXPECT_THAT(names_in(capture_root), IsEmpty());
+    }
+    EXPECT_EQ(create("Create job"), 0);
 }
 
 TEST_F(QuickCreate, LeavesTheFolderOfAJobWindowAlone) {

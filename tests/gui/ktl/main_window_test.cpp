@@ -615,18 +615,21 @@ TEST_F(MainWindow, AViewsToolbarTakesThePlaceOfTheBarsButNotOfATestScript) {
     const std::string view = KTL_ENV->path_view_custom + "/own";
     std::filesystem::create_directories(view + "/scripte");
     write_file(view + "/scripte/ktl-toolbar.ktl-scr",
-               R"(item hbox "ktl-toolbar" { item button { label = "Own"; } })");
+               R"(item hbox "ktl-toolbar" { item button { label = "Own"; }
+                   item toggle_button { label = "Inserts"; signal = "signal-img-mng-toggle-insert-mode"; } })");
     write_file(env.home / "side", R"(item frame_top "script-sidebar" { item label { label = "Side"; } })");
     tvk_ktl_set_test_script(ktl, env.home / "side");
     const GtkWidget *side = m.script_widget.get();
     send("signal-ktl-load-user-view");
     EXPECT_TRUE(side && side == m.script_widget.get());
 
+    send("signal-img-mng-set-insert-mode", "on");
     when_shown("TvkViewBrowser", [](GtkWidget *browser) {
         select_row(browser, "own");
         click(browser, "Select");
     });
     send("signal-ktl-select-user-view");
+    EXPECT_TRUE(gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(find(w.window, "Inserts")))); // it is still on
     EXPECT_TRUE(find(w.window, "Own"));
     EXPECT_FALSE(find(m.ctrl, "Single scan") || m.script_widget);
 }

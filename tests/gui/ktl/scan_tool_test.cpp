@@ -173,17 +173,32 @@ TEST_F(ScanTool, AnotherFrameNeedsAnotherLookAtTheSheet) {
     look_at_sheet();
     load_two_areas();
     int pages = 0;
-    for (const char *change : {"dpi:600", "docsize:a5p", "rotation:90"}) {
+    for (const char *change : {"dpi:600", "docsize:a5p", "rotation:90", "mirror:vertical"}) {
         SCOPED_TRACE(change);
         send("signal-script-settings-set", change);
-        const auto said = answer_when_shown("TvkMsg", "Ok");
+        when_shown("TvkMsg", [this](GtkWidget *box) {
+            EXPECT_THAT(visible_texts(box), HasSubstr("The resolution, format or rotation has changed"));
+            EXPECT_EQ(gtk_window_get_transient_for(GTK_WINDOW(box)), GTK_WINDOW(window)); // to scan there
+            click(box, "Ok");
+        });
         w.scan(sheet);
-        EXPECT_THAT(*said, HasSubstr("The resolution, format or rotation has changed"));
         EXPECT_EQ(w.page_count(), pages);
         look_at_sheet();
         w.scan(sheet);
         EXPECT_EQ(w.page_count(), pages += 2);
     }
+}
+
+TEST_F(ScanTool, AFrameThatChangesDuringTheScanIsNotThatOfItsSheet) {
+    let_scanner_cut();
+    click(tool->m.tool_ctrl, "Single scan");
+    send("signal-script-settings-set", "dpi:600");
+    ASSERT_TRUE(wait_until([&] { return !tool->m.scanner->is_running(); }));
+    load_two_areas();
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    w.scan(sheet);
+    EXPECT_THAT(*said, HasSubstr("has changed"));
+    EXPECT_EQ(w.page_count(), 0);
 }
 
 TEST_F(ScanTool, AreasStayWithTheirJobAndSplittingComesBack) {

@@ -208,6 +208,11 @@ TEST_F(Request, AJobThatSignsShowsItsSettingsAndKeepsThePasswordPrivate) {
               "open sesame");
     EXPECT_THAT(read_file(file), testing::Not(testing::HasSubstr("sesame")));
     EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    take_ticket();
+
+    write_file(file, "group {"); // as it looks to an account that may not read it
+    answer("TvkMsg", "cannot be read. The account that typed the password", "Ok");
+    EXPECT_EQ(finalize(), 6);
 }
 
 TEST_F(Request, TellsWhatIsWrongWithAJob) {

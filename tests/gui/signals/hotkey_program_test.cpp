@@ -64,15 +64,17 @@ TEST_F(HotkeyProgram, RunsLoopsAndCatchSections) {
     }
 }
 
-TEST_F(HotkeyProgram, OneThatDoesNotReachItsEndSaysSo) {
+TEST_F(HotkeyProgram, AKeyWhoseProgramDoesNotReachItsEndSaysSo) {
     show(tvk_status_new());
     const std::tuple<const char *, const char *, const char *> cases[] = {
-        {"repeat try A catch until 12", "AAAAAAA", "The hotkey program broke off"},
-        {"A until", "", "This hotkey program cannot run"}};
-    for (auto [text, expected, told] : cases) {
-        start(text);
-        EXPECT_EQ(finish(), expected) << text;
-        EXPECT_NE(visible_texts(top()).find(told), std::string::npos) << text;
+        {R"(repeat; try; signal "s" "A"; catch; until 12;)", "AAAAAAA", "The hotkey program broke off"},
+        {R"(signal "s" "A"; until 12;)", "", "has no \"repeat\""}};
+    for (auto [program, expected, told] : cases) {
+        const auto keys = hotkey_new();
+        hotkey_set_key(*keys, 'p', 0, program, nullptr, nullptr);
+        hotkey_execute(*keys, *keys->list_key[0]);
+        EXPECT_EQ(finish(), expected) << program;
+        EXPECT_NE(visible_texts(top()).find(told), std::string::npos) << program;
     }
 }
 

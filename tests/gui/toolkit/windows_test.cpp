@@ -144,6 +144,25 @@ TEST_F(Windows, TheKeyboardReturnsWhenADialogGoesWithTheQuestionOverIt) {
     EXPECT_TRUE(gtk_window_is_active(GTK_WINDOW(next)));
 }
 
+TEST_F(Windows, AViewerThatADialogHasStartedKeepsTheScreen) {
+    GtkWidget *main = open(window("main")), *dialog = open(window("dialog", main));
+    // To the first connection the windows of a second one are those of another program.
+    GdkDisplay *here = gdk_display_get_default(), *other = gdk_display_open(gdk_display_get_name(here));
+    GdkWindowAttr size{.width = 300, .height = 200, .wclass = GDK_INPUT_OUTPUT};
+    size.window_type = GDK_WINDOW_TOPLEVEL;
+    GdkWindow *viewer =
+        gdk_window_new(gdk_screen_get_root_window(gdk_display_get_default_screen(other)), &size, 0);
+    gtk_widget_destroy(dialog);
+    gdk_window_show(viewer);
+    gdk_window_focus(viewer, GDK_CURRENT_TIME);
+    gdk_display_sync(other);
+    ASSERT_TRUE(wait_until([&] { return !gtk_window_is_active(GTK_WINDOW(main)); }));
+    wait(400);
+    EXPECT_FALSE(gtk_window_is_active(GTK_WINDOW(main)));
+    gdk_window_destroy(viewer);
+    gdk_display_close(other);
+}
+
 using Toggle = gui_test;
 
 TEST_F(Toggle, ShowsUnderThePointerWhetherItIsOn) {
