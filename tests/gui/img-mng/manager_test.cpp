@@ -387,7 +387,11 @@ TEST_F(Manager, TheWindowLivesWhileStoppedWorkEnds) {
     ASSERT_EQ(ktl::img_mng::import_files(self(), {pipe}), 0);
     ktl_script_signal_send("signal-stop");
     bool is_alive = false;
-    auto release = [&] { return std::ofstream(pipe), is_alive = true, false; };
+    auto release = [&] {
+        std::ofstream writer(pipe);
+        is_alive = true;
+        return false;
+    };
     ktl::timer later;
     later.start(100, release);
     tvk_img_mng_finish_work(manager); // as before a job is closed
