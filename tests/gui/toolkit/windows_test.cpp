@@ -145,6 +145,7 @@ TEST_F(Windows, TheKeyboardReturnsWhenADialogGoesWithTheQuestionOverIt) {
 }
 
 TEST_F(Windows, AViewerThatADialogHasStartedKeepsTheScreen) {
+    ignore_leaks(); // GTK forgets some of a display that is closed
     GtkWidget *main = open(window("main")), *dialog = open(window("dialog", main));
     // To the first connection the windows of a second one are those of another program.
     GdkDisplay *here = gdk_display_get_default(), *other = gdk_display_open(gdk_display_get_name(here));
