@@ -50,6 +50,8 @@ await $! curl -sf "http://$address/cgi/skvinfo"
 printf '%s\n' open 'set "pause_after_scan:1"' close >"$sample/scanner.skv"
 "$bin/skv" -ip "$address" -skv-script "$sample/scanner.skv" </dev/null >/dev/null
 
+# An account whose own workstation asks for a login needs none here.
+export KTL_DATA=$sample/home
 # Printing a list makes the home folder, so that the program has no new user to lead through its set-up.
 ktl=("$bin/ktl" -home "$sample/home" -cfg "$sample/home")
 "${ktl[@]}" -print-err-msg >/dev/null
