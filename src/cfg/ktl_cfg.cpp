@@ -12,18 +12,9 @@
 
 namespace {
 
-bool holds_secrets(ktl_cfg_t &cfg) {
-    bool found = false;
-    ktl_cfg_foreach(&cfg.item, nullptr, [&](ktl_cfg_handle_t item) {
-        const auto *text = std::get_if<std::string>(&item->data);
-        found = found || (item->typ == KTL_CFG_TYP_CRYPT && text && !text->empty());
-    });
-    return found;
-}
-
 int write_file(std::FILE *stream, ktl_cfg_t &cfg) {
     // Some file systems have no permissions to set; settings are saved there too.
-    if (holds_secrets(cfg) && ::fchmod(::fileno(stream), 0600) != 0)
+    if (ktl_cfg_holds_secrets(cfg) && ::fchmod(::fileno(stream), 0600) != 0)
         LogPrint(1, "ktl_cfg_write: WARNING others may read >%s<\n", cfg.cfg->cfg.c_str());
     return ktl_cfg_write_func(stream, cfg);
 }
@@ -61,6 +52,15 @@ std::string text_of(ktl_cfg_t &cfg) {
 }
 
 } // namespace
+
+bool ktl_cfg_holds_secrets(ktl_cfg_t &cfg) {
+    bool found = false;
+    ktl_cfg_foreach(&cfg.item, nullptr, [&](ktl_cfg_handle_t item) {
+        const auto *text = std::get_if<std::string>(&item->data);
+        found = found || (item->typ == KTL_CFG_TYP_CRYPT && text && !text->empty());
+    });
+    return found;
+}
 
 std::shared_ptr<ktl_cfg_t> ktl_cfg_new(cstr file, int mode) {
     if (file.none()) {

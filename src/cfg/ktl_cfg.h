@@ -91,6 +91,8 @@ std::shared_ptr<ktl_cfg_t> ktl_cfg_open(cstr file, int mode);
 // For files that are only read, such as those of the installation; writes are refused. Null when it is
 // missing.
 std::shared_ptr<ktl_cfg_t> ktl_cfg_open_read(cstr file);
+// Whether a password is in it. Such a file is written for its owner only.
+bool ktl_cfg_holds_secrets(ktl_cfg_t &cfg);
 // 0 or a CFG_ERR_ code; the old file stays unless everything is written.
 [[nodiscard]] int ktl_cfg_write(ktl_cfg_t *cfg);
 [[nodiscard]] int ktl_cfg_write_as(ktl_cfg_t *cfg, cstr file);

@@ -4,6 +4,7 @@
 #include "base/core/log.h"
 #include "base/core/report.h"
 #include "base/files/misc_io.h"
+#include "cfg/ktl_cfg.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -43,6 +44,14 @@ bool make_folder(const std::string &path) {
         return true;
     ktl::report("_copy_dir: ERROR make dir %d  ->%s<-\n", cause, path.c_str());
     return false;
+}
+
+// Of the files in a job's definition only the settings of the signing programs can.
+bool holds_password(const std::string &file) {
+    if (!file.ends_with("/jsign-pdf") && !file.ends_with("/portable-signer"))
+        return false;
+    const auto settings = ktl_cfg_open_read(file);
+    return settings && ktl_cfg_holds_secrets(*settings);
 }
 
 class tree_copy {
@@ -128,7 +137,7 @@ private:
             return -1;
         }
         copies_.push_back(to);
-        return tvk_copy_file(from, to, flags_ | COPY_LAZY);
+        return tvk_copy_file(from, to, flags_ | COPY_LAZY | (holds_password(from) ? COPY_SECRET : 0));
     }
 
     int flags_;

@@ -35,6 +35,21 @@ TEST_F(CopyDir, CopiesEverythingAndKeepsWhatItIsToldTo) {
     EXPECT_EQ(copy_dir(dir / "missing", dst, 0), 1);
 }
 
+TEST_F(CopyDir, AFileWithAPasswordStaysWithItsAccount) {
+    const mode_t before = ::umask(002);
+    auto mode_of_copy = [&](const char *settings, int flags) {
+        write_file(src + "/jsign-pdf", std::string("group JSignPDF { ") + settings + " }");
+        EXPECT_EQ(copy_dir(src, dst, flags), 0);
+        struct stat status {};
+        EXPECT_EQ(::stat((dst + "/jsign-pdf").c_str(), &status), 0);
+        return status.st_mode & 0777;
+    };
+    EXPECT_EQ(mode_of_copy("int jsign_pdf_active 1", 0), 0660u);
+    for (int flags : {0, int(COPY_SHARED)})
+        EXPECT_EQ(mode_of_copy("crypt jsign_pdf_passwd \"abc\"", flags), 0600u);
+    ::umask(before);
+}
+
 TEST_F(CopyDir, TellsOfAnyFailureBelow) {
     // A file that cannot be read, one that cannot be written, a folder that cannot be made, a pipe.
     fs::create_directory(src + "/bad");
@@ -85,7 +100,8 @@ TEST_F(CopyDir, AFileThatStaysInAFolderIsAnErrorAndAnEmptyFolderAWarning) {
     const std::string locked = src + "/a";
     for (const std::string &folder : {dir.path(), src, locked, locked + "/b"})
         ASSERT_TRUE(::getuid() != 0 || ::chown(folder.c_str(), 65534, 65534) == 0);
-    ASSERT_EQ(::chmod(locked.c_str(), 0500), 0); // what is in it stays
+    const auto lock = [&](bool on) { ASSERT_EQ(::chmod(locked.c_str(), on ? 0500 : 0700), 0); };
+    lock(true); // what is in it stays
     const auto delete_as_somebody = [&] {
         if (::getuid() == 0 && ::setuid(65534) != 0)
             ::_exit(2);
@@ -93,9 +109,11 @@ TEST_F(CopyDir, AFileThatStaysInAFolderIsAnErrorAndAnEmptyFolderAWarning) {
     };
     EXPECT_EXIT(delete_as_somebody(), testing::ExitedWithCode(0), "");
     EXPECT_TRUE(fs::is_empty(locked + "/b"));
+    lock(false);
     write_file(locked + "/page", "image");
+    lock(true);
     EXPECT_EXIT(delete_as_somebody(), testing::ExitedWithCode(1), "");
-    EXPECT_EQ(::chmod(locked.c_str(), 0700), 0);
+    lock(false);
 }
 
 TEST_F(CopyDir, PrunesFoldersWithoutFiles) {

@@ -47,12 +47,13 @@ int write_file(cstr path, int flags, const std::function<bool(int fd)> &write) {
             LogPrint(1, "tvk_copy_file: ERROR, >%s< ends with a part of the copy\n", path.c_str());
         return ::close(fd.release()) == 0 && written ? COPY_OK : COPY_NOT_WRITTEN;
     }
-    bool shared = flags & COPY_SHARED;
-    atomic_file file(path, shared ? 0664 : ktl::own_file_mode(), true);
+    const bool secret = flags & COPY_SECRET, shared = flags & COPY_SHARED && !secret;
+    const unsigned mode = secret ? 0600 : shared ? 0664 : ktl::own_file_mode();
+    atomic_file file(path, mode, true);
     if (!file.stream())
         return COPY_NOT_OPENED;
     if (!shared) // refused by shares and sticks, whose mount sets all permissions
-        ::fchmod(file.fd(), ktl::own_file_mode());
+        ::fchmod(file.fd(), mode);
     return write(file.fd()) && !file.commit(!(flags & COPY_LAZY)) ? COPY_OK : COPY_NOT_WRITTEN;
 }
 

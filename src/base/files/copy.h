@@ -10,7 +10,8 @@ enum : int {
     COPY_APPEND = 1,
     COPY_KEEP_EXISTING = 2,
     COPY_SHARED = 4, // for all accounts: 0664 less the umask, where other copies get own_file_mode()
-    COPY_LAZY = 8    // the system writes it to disk in its own time, so a power cut soon after may lose it
+    COPY_LAZY = 8,   // the system writes it to disk in its own time, so a power cut soon after may lose it
+    COPY_SECRET = 16 // for this account only, whatever else holds
 };
 
 // 0; -1 when a file cannot be opened, or a file would be appended to itself; 1 when reading or writing fails.
