@@ -1,5 +1,4 @@
 // The pad's commands other than scanning and saving.
-#include "common/cfg_keys.h"
 #include "gui/pad/pad_parts.h"
 
 #include "base/core/format.h"
@@ -8,6 +7,7 @@
 #include "base/files/path.h"
 #include "base/process/tvk_execute.h"
 #include "base/text/lingo.h"
+#include "common/cfg_keys.h"
 #include "common/ktl_env.h"
 #include "common/ktl_scanner_cfg.h"
 #include "gui/dialog/small_dialogs.h"

@@ -1,5 +1,4 @@
 // The tool's own scans, which end in its views.
-#include "common/cfg_keys.h"
 #include "gui/scan-tool/scan_tool_parts.h"
 
 #include "base/core/format.h"
@@ -7,6 +6,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "common/ktl_scanner_cfg.h"
