@@ -43,6 +43,7 @@ bool make_folder(const std::string &path) {
     if (is_folder(path))
         return true;
     ktl::report("_copy_dir: ERROR make dir %d  ->%s<-\n", cause, path.c_str());
+    errno = cause;
     return false;
 }
 
@@ -67,6 +68,7 @@ public:
         struct stat status {};
         std::optional<std::vector<std::string>> names = names_in(src);
         if (!names || tvk_stat(src, status) != 0) {
+            note_cause();
             ktl::report("_copy_dir entry exit(1) %d(%s) src >%s<-\n", errno, std::strerror(errno),
                         src.c_str());
             return false;
@@ -86,7 +88,7 @@ public:
 
     // True when all copies are on the disk. Started together: one after the other takes many times as long,
     // and a sync of the whole disk waits for what others write too.
-    bool sync() const {
+    bool sync() {
         for (const std::string &file : copies_)
             if (!is_stopped())
                 ::sync_file_range(ktl::unique_fd(tvk_open(file, O_RDONLY)).get(), 0, 0,
@@ -94,7 +96,8 @@ public:
         for (const std::string &file : copies_) {
             if (is_stopped())
                 return false;
-            if (::fsync(ktl::unique_fd(tvk_open(file, O_RDONLY)).get()) != 0) {
+            if (!ktl::sync_file(ktl::unique_fd(tvk_open(file, O_RDONLY)).get())) {
+                note_cause();
                 ktl::report("_copy_dir: ERROR write to disk %d  ->%s<-\n", errno, file.c_str());
                 return false;
             }
@@ -104,8 +107,11 @@ public:
         return true;
     }
 
+    int cause() const { return cause_; }
+
 private:
     bool is_stopped() const { return stop_ && stop_->is_set(); }
+    void note_cause() { cause_ = cause_ ? cause_ : errno; }
 
     bool copy_entries(const std::vector<std::string> &names, const std::string &src, const std::string &dst) {
         bool complete = true;
@@ -119,6 +125,8 @@ private:
                 result = make_folder(to) && copy(from, to) ? 0 : 1;
             else
                 result = copy_file(from, to);
+            if (result != 0)
+                note_cause();
             complete = complete && result == 0;
             if (result < 0) {
                 ktl::report("_copy_dir: ERROR copy file %d  ->%s<-\n", errno, from.c_str());
@@ -144,6 +152,7 @@ private:
     const ktl::stop_flag *stop_;
     std::vector<struct stat> inside_; // the destination, and the folders around the one being copied
     std::vector<std::string> copies_, folders_;
+    int cause_ = 0; // the errno of what failed first
 };
 
 // Slashes at the end would make the system follow it.
@@ -213,7 +222,9 @@ int prune(const std::string &path) {
 
 int copy_dir(cstr src, cstr dst, int flags, const ktl::stop_flag *stop) {
     tree_copy tree(dst, flags, stop);
-    return tree.copy(src.str(), dst.str()) && tree.sync() ? 0 : 1;
+    const bool done = tree.copy(src.str(), dst.str()) && tree.sync();
+    errno = tree.cause();
+    return done ? 0 : 1;
 }
 
 int del_dir_files(cstr path) {

@@ -13,7 +13,7 @@ enum : unsigned {
 // Copies everything in `src` into `dst`, which must be there; `flags` are those of tvk_copy_file, and a link
 // counts as what it points to. 0 only when every file arrived. 1 when anything below failed, or when `dst`
 // lies in `src`: the source must then be kept. A file that cannot be opened ends the copy of its folder.
-// `stop` ends it before the next file, with 1.
+// `stop` ends it before the next file, with 1. errno tells why the first thing failed, or is 0.
 [[nodiscard]] int copy_dir(cstr src, cstr dst, int flags, const ktl::stop_flag *stop = nullptr);
 
 // Everything below a folder; links in it are removed, never followed. Ends at the first file that stays.

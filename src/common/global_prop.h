@@ -14,6 +14,7 @@ struct global_prop_t {
     // The program
     std::atomic<int> ktl_exit = 0;       // it is ending: every wait ends
     std::atomic<int> ktl_exit_quick = 0; // and without the usual questions
+    std::atomic<int> exit_confirmed = 0; // the operator wants to leave; what is open is being closed
     std::atomic<int> lua_stop = 0;       // stops the running Lua script
     int tvk_mode = 0;                    // bits of the maker's service modes
     int pedantic = 0;                    // strict checks

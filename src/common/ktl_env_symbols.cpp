@@ -1,5 +1,6 @@
 // The built-in symbols.
 #include "base/core/host.h"
+#include "common/fixed_names.h"
 #include "common/global_prop.h"
 #include "common/ktl_env_parts.h"
 #include "common/ktl_home.h"
@@ -17,11 +18,13 @@ enum how {
     stored      // written over what the symbol had
 };
 
-const struct {
+struct symbol_row {
     const char *name, *value;
     how kind = by_default;
     int typ = SYM_PATH;
-} symbols[] = {
+};
+
+const symbol_row choices[] = {
     // Scanners
     {"DEFAULT_SCANNER_NAME", "default", kept, SYM_IP},
     {"DEFAULT_SCANNER", KTL_DEFAULT_SCANNER, kept, SYM_IP},
@@ -45,54 +48,10 @@ const struct {
     {"SCRIPT_VIEW_LOG_FILE", "$(KTL_PATH_LOG)/script-view.log"},
     // Translation
     {"LANGUAGE_FILE", "english", kept},
-    // File extensions
-    {"KTL_JOB_EXT", "skv-ktl-job"},
-    {"KTL_JOB_TEMPL_EXT", "skv-job-templ"},
-    {"KTL_KTL_TEMPL_EXT", "skv-ktl-templ"},
-    {"KTL_SET_TEMPL_EXT", "skv-set-templ"},
-    {"KTL_FTP_SRV_EXT", "skv-ftp-srv"},
-    {"KTL_SCANNER_EXT", "skv-scanner"},
-    {"KTL_FIN_JOB_EXT", "skv-fin-job"},
-    {"KTL_HOTKEY_EXT", "ktl-hotkeys"},
-    {"PAD_HOTKEY_EXT", "pad-hotkeys"},
-    {"TOOL_HOTKEY_EXT", "tool-hotkeys"},
-    {"KTL_CFG_EXT", "ktl-cfg"},
-    {"KTL_PROPERTIES_EXT", "ktl-properties"},
-    {"PAD_PROPERTIES_EXT", "pad-properties"},
-    // Folder names
-    {"KTL_DIR_CFG", "cfg"},
-    {"KTL_DIR_TRACE", "trace"},
-    {"KTL_DIR_CAPTURE", "capture"},
-    {"KTL_DIR_LOG", "log"},
-    {"KTL_DIR_THEMES", "themes"},
-    {"KTL_DIR_TEMPLATES", "templates"},
-    {"KTL_DIR_JOB_TEMPLATES", "job-templates"},
-    {"KTL_DIR_SCRIPT", "script"},
-    {"KTL_DIR_PREVIEWS", "previews"},
-    {"KTL_DIR_IMAGES", "images"},
-    {"KTL_DIR_PRUNE", "prune"},
-    {"KTL_DIR_TMP", "tmp"},
-    {"KTL_DIR_FINALIZE", "finalize"},
-    {"KTL_DIR_JOB_TEMPL", "job-templates"},
-    {"KTL_DIR_KTL_TEMPL", "ktl"},
-    {"KTL_DIR_SETTINGS_FILES", "settings-files"},
-    {"KTL_DIR_EDIP_SCRIPT", "edip-script"},
-    {"KTL_DIR_NUM_SCRIPT_TEMPL", "num-script"},
-    {"KTL_DIR_FTP_SRV_TEMPL", "ftp-srv"},
-    {"KTL_DIR_HOTKEY_TEMPL", "ktl-hotkey"},
-    {"PAD_DIR_HOTKEY_TEMPL", "pad-hotkey"},
-    {"TOOL_DIR_HOTKEY_TEMPL", "tool-hotkey"},
-    {"KTL_DIR_EXTRA_TEMPL", "ktl-extra"},
-    {"KTL_DIR_SCANNER_TEMPL", "scanner"},
-    {"KTL_DIR_TRACE_LOG_TEMPL", "trace-log"},
-    {"KTL_DIR_KTL_PROPERTIES", "ktl-properties"},
-    {"KTL_DIR_PAD_PROPERTIES", "pad-properties"},
-    {"KTL_DIR_FINALIZE_BATCH", "finalize-batch"},
-    // File names
-    {"KTL_FILE_SCAN_LOG", "scan.log"},
-    {"KTL_FILE_KTL_CFG", "ktl.ktl-cfg"},
-    {"KTL_FILE_I_BROWSE_LIST", "ibrowse.list"},
-    {"KTL_FILE_I_BROWSE_LOG", "ibrowse.log"},
+};
+
+// Behind the fixed names, from which they are put together.
+const symbol_row places[] = {
     // The programs' settings
     {"JOB_CFG_FILE", "$(KTL_PATH_CFG)/job.ktl-cfg"},
     {"SCANNER_CFG_FILE", "$(KTL_PATH_CFG)/scanner.ktl-cfg"},
@@ -192,7 +151,11 @@ void define_symbols(ktl_env_t &env) {
            host.empty() ? "workstation unknown" : host);
     define(env, by_default, SYM_PATH, "KTL_PATH_CFG",
            global_prop.old_user_cfg ? "$(KTL_HOME)/$(KTL_DIR_CFG)" : "$(KTL_PATH_USER_CFG)");
-    for (const auto &row : symbols)
+    for (const symbol_row &row : choices)
+        define(env, row.kind, row.typ, row.name, row.value);
+    for (auto [name, value] : fixed_names)
+        define(env, by_default, SYM_PATH, name, value);
+    for (const symbol_row &row : places)
         define(env, row.kind, row.typ, row.name, row.value);
     define(env, kept, SYM_PATH, "USER_IMAGE_VIEWER",
            ktl_sym_get_raw(env.ktl_sym.get(), "SYSTEM_IMAGE_VIEWER"));

@@ -89,6 +89,16 @@ constexpr status_t table[] = {
     {1054, error, lingo_text("status", "API Error %05d: Write image file or disk full")},
     {1055, warning, lingo_text("status", "API Error %05d: Wrong host id")},
     {1056, warning, lingo_text("status", "API Error %05d: Options")},
+    {1057, warning, lingo_text("status", "API Warning %05d: The scanner changed these settings")},
+    {1058, warning,
+     lingo_text("status", "API Warning %05d: The image has fewer lines than the scanner announced")},
+    {1059, error,
+     lingo_text("status", "API Error %05d: Another scanner answers at this address. Choose yours with Scan > "
+                          "Choose scanner")},
+    {1060, error,
+     lingo_text("status",
+                "API Error %05d: The connection broke while the scanner was being opened. If it says "
+                "that it is in use, it will be free again after its time-out")},
     {1200, warning, lingo_text("status", "HTTP Status %05d: Status OK")},
     {1201, warning, lingo_text("status", "HTTP Status %05d: Created")},
     {1202, warning, lingo_text("status", "HTTP Status %05d: accepted")},

@@ -3,6 +3,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lex_text.h"
+#include "base/text/tvk_text.h"
 #include "finalize/status.h"
 
 #include <algorithm>
@@ -204,28 +205,21 @@ bool remove_position_files(cstr capture_path) {
            && tvk_unlink(append_note_path(capture_path)) == 0;
 }
 
-std::string removal_list_path(cstr capture_path) {
-    return gen_path({capture_path, "log", "finalize-rem.job-pre"});
-}
-
-std::unordered_set<std::string> listed_outputs(cstr capture_path) {
-    std::unordered_set<std::string> files;
-    if (!tvk_exists(removal_list_path(capture_path)))
-        return files;
-    const job_log no_log;
-    command_reader reader(removal_list_path(capture_path), no_log);
-    for (statement_t statement; (statement = reader.next()).id != KEY_EOF;)
-        if (statement.id == KEY_DELETE_FILE)
-            files.insert(statement.texts[0]);
-    return files;
+std::string statement_line(const char *keyword, std::initializer_list<cstr> texts) {
+    std::string line = keyword;
+    for (cstr text : texts)
+        line.append(" \"").append(lex_esc_str(text)).append("\"");
+    return line + '\n';
 }
 
 command_reader::command_reader(cstr path, const job_log &log)
     : log_(log), lex_(tvk_lex_new(&keywords, LEX_ESCAPES | LEX_SKIP_LF)) {
-    std::shared_ptr<tvk_lex_buf_t> input = tvk_lex_buf_file_new(path);
-    if (!input)
+    const std::optional<std::string> text = tvk_read_file_to_mem(path);
+    if (!text && tvk_exists(path))
+        log_.fail(FINALIZE_ERR_READ, "ERROR: read finalize.job >%s<", path.c_str());
+    if (!text)
         log_.fail(FINALIZE_ERR_NO_CMD_FILE, "ERROR(6): no finalize.job file >%s<", path.c_str());
-    tvk_lex_set_buf(*lex_, input);
+    tvk_lex_set_buf(*lex_, tvk_lex_buf_mem_new(*text));
     log_.line("parse finalize job >%s<", path.c_str());
 }
 
@@ -289,8 +283,6 @@ statement_t command_reader::next() {
         const tvk_token_t token = tvk_next_token(*lex_);
         statement_t statement{.id = token.id == LEX_EOF ? KEY_EOF : token.id, .position = int(token.pos)};
         bool known = read_operands(statement);
-        if (lex_->lex_buf->read_failed())
-            log_.fail(FINALIZE_ERR_READ, "ERROR: line %d read finalize.job", token.line);
         if (token.id == KEY_EOF)
             log_.line("Finalize EOF");
         if (known)

@@ -7,23 +7,21 @@
 #include "base/text/tvk_lex.h"
 #include "finalize/job_log.h"
 
+#include <initializer_list>
 #include <optional>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 namespace ktl::finalize {
 
 std::string command_file_path(cstr capture_path);
 std::string position_file_path(cstr capture_path);
-// Beside the position file: which statement last began to append, and how long its file was before.
+// Beside the position file: for each statement that began to append, how long its file was before.
 std::string append_note_path(cstr capture_path);
 // Both of them. False when one stays.
 bool remove_position_files(cstr capture_path);
-// The statements that delete the outputs of the last run.
-std::string removal_list_path(cstr capture_path);
-// These outputs. The other files that the statements make are steps on the way, which they may delete.
-std::unordered_set<std::string> listed_outputs(cstr capture_path);
+// One line of it.
+std::string statement_line(const char *keyword, std::initializer_list<cstr> texts = {});
 
 enum keyword : int {
     KEY_HEAD = 20000,
@@ -130,8 +128,9 @@ struct statement_t {
     callpar_t call;
 };
 
-// Reads a command file piece by piece. What is wrong in it goes to the log, and is skipped where a token
-// starts no statement; everything else throws a failure.
+// Takes a command file apart. It is read at once, since the run may delete the folder in which it lies, and
+// some shares keep a folder that holds an open file. What is wrong in it goes to the log, and is skipped
+// where a token starts no statement; everything else throws a failure.
 class command_reader {
 public:
     command_reader(cstr path, const job_log &log);

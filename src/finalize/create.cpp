@@ -15,18 +15,25 @@
 #include "common/ktl_home.h"
 #include "finalize/command_file.h"
 #include "finalize/destination.h"
+#include "finalize/removal_list.h"
 #include "finalize/selection.h"
 #include "finalize/ticket.h"
 #include "finalize/trace_log.h"
+#include "image/png_reader.h"
+#include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
 #include "image/whole_file.h"
 #include "img-list/page_index.h"
+#include "img-list/page_info.h"
 #include "img-name/image_info.h"
 #include "img-name/img_msg.h"
 #include "img-name/page_path.h"
+#include "job/job_files.h"
 
 #include <fcntl.h>
 #include <filesystem>
+#include <set>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace ktl::finalize {
@@ -35,16 +42,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// One line of a command file.
-std::string statement(const char *keyword, std::initializer_list<cstr> texts = {}) {
-    std::string line = keyword;
-    for (cstr text : texts)
-        line.append(" \"").append(lex_esc_str(text)).append("\"");
-    return line + '\n';
-}
-
 std::string head_entry(const char *keyword, cstr text) {
-    return "  " + statement(keyword, {text});
+    return "  " + statement_line(keyword, {text});
 }
 
 // The builder puts nothing after the word, so a file that was cut short does not end with it.
@@ -55,25 +54,76 @@ bool is_complete(cstr command_file) {
            && std::string_view(end, 3) == "eof";
 }
 
-// Of files, whatever links lead there, and however a disk that ignores case spells them.
-std::unordered_set<std::string> places_of(const auto &files) {
-    std::unordered_set<std::string> places;
-    std::string folder, real_folder;
-    for (const std::string &file : files) {
-        if (std::string next = tvk_split_path(file).value_or("."); next != folder || real_folder.empty())
-            real_folder = finalize_real_folder(folder = next);
-        places.insert(to_lower(real_folder + tvk_split_file_part(file).value_or("")));
+// Files, whatever leads there: those that exist by their numbers. The others by their names, however a disk
+// that ignores case spells them.
+class file_places {
+public:
+    explicit file_places(const auto &files) {
+        for (const std::string &file : files)
+            if (struct stat status{}; tvk_stat(file, status) == 0)
+                numbers_.emplace(status.st_dev, status.st_ino);
+            else
+                names_.insert(name_of(file));
     }
-    return places;
-}
 
-// The OCR program finds no page in a TIFF of tiles or of separate colours.
-bool needs_plain_copy(cstr image) {
-    const tiff_ptr tiff(tvk_read_img_format(image) == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
-    std::uint16_t planes = PLANARCONFIG_CONTIG;
-    return tiff
-           && (TIFFIsTiled(tiff.get())
-               || (TIFFGetField(tiff.get(), TIFFTAG_PLANARCONFIG, &planes) && planes != PLANARCONFIG_CONTIG));
+    bool contains(const std::string &file) {
+        const bool has_name = names_.contains(name_of(file));
+        if (numbers_.empty() && !has_name) // spares a look at every file of the other jobs
+            return false;
+        struct stat status {};
+        return tvk_stat(file, status) == 0 ? numbers_.contains({status.st_dev, status.st_ino}) : has_name;
+    }
+
+private:
+    std::string name_of(const std::string &file) {
+        if (std::string next = tvk_split_path(file).value_or("."); next != folder_ || real_folder_.empty())
+            real_folder_ = finalize_real_folder(folder_ = next);
+        return to_lower(real_folder_ + tvk_split_file_part(file).value_or(""));
+    }
+
+    std::set<std::pair<dev_t, ino_t>> numbers_;
+    std::unordered_set<std::string> names_;
+    std::string folder_, real_folder_;
+};
+
+// How to make an image into one that the OCR program takes as it is shown; none for most. It finds no page in
+// TIFF files of tiles, of separate colours or of other samples than plain ones of 8 bits, nor in BMP files
+// that are not plain, and makes a small palette grey.
+std::optional<std::string> ocr_conversion(cstr image) {
+    const std::string plain = "-background white -alpha remove -alpha off -depth 8",
+                      colour = plain + " -type TrueColor";
+    const int format = tvk_read_img_format(image);
+    if (format == IMG_TYPE_BMP) {
+        const auto bmp = tvk_bmp_open_file(image, BMP_READ);
+        const int bits = bmp ? bmp->bmih.biBitCount : 0;
+        return bits == 4 || bits == 16 || (bmp && bmp->bmih.biCompression) ? std::optional(colour)
+                                                                           : std::nullopt;
+    }
+    if (format == IMG_TYPE_PNG) {
+        const unique_file file(tvk_fopen(image, "rb"));
+        if (!file)
+            return std::nullopt;
+        const png_reader png(file.get());
+        return !png.palette.empty() && png.file_bits < 8 && png.bits == 8 ? std::optional(colour)
+                                                                          : std::nullopt;
+    }
+    const tiff_ptr tiff(format == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
+    if (!tiff)
+        return std::nullopt;
+    auto field = [&](std::uint32_t tag) {
+        std::uint16_t value = 0;
+        TIFFGetFieldDefaulted(tiff.get(), tag, &value);
+        return value;
+    };
+    std::uint16_t extra = 0, *kinds = nullptr;
+    TIFFGetField(tiff.get(), TIFFTAG_EXTRASAMPLES, &extra, &kinds);
+    if (field(TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_PALETTE && field(TIFFTAG_BITSPERSAMPLE) < 8)
+        return colour;
+    if (field(TIFFTAG_BITSPERSAMPLE) > 8 || extra || field(TIFFTAG_COMPRESSION) == COMPRESSION_WEBP)
+        return plain;
+    if (TIFFIsTiled(tiff.get()) || field(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE)
+        return "";
+    return std::nullopt;
 }
 
 class builder {
@@ -83,6 +133,7 @@ public:
           ticket_(finalize_read_ticket(marker)),
           capture_(ticket_.capture_path),
           jobid_(jobid.str()),
+          place_(finalize_run_folder(jobid, ticket_)),
           stop_test_(stop_test),
           interrupt_(interrupt) {}
     int build();
@@ -99,15 +150,16 @@ private:
     void write_pages();
     void write_page(img_list_page_t page, int pos);
     void describe_page(const img_list_entry_t &entry);
+    void make_ocr_copy(const std::string &id);
     void make_pdf(const std::string &id);
     void write_image(const img_list_page_t &page, int pos);
     std::string text_file_statement(const name_page_t &page);
     void check_outputs();
     bool must_be_new(const std::string &file) const;
-    bool shares_files_with(const finalize_ticket_t &job) const;
+    bool shares_files_with(const finalize_ticket_t &job);
     void check_earlier_jobs();
-    void mark_replaced_jobs() const;
-    std::string removal_list() const;
+    void mark_replaced_jobs();
+    removal_list list_outputs() const;
     void write_deletion(bool has_list);
     void sync_script_files();
     void install(const std::string &head);
@@ -124,7 +176,7 @@ private:
 
     ktl_cfg_t &marker_;
     const finalize_ticket_t ticket_;
-    const std::string capture_, jobid_;
+    const std::string capture_, jobid_, place_; // the last is finalize_run_folder()
     const finalize_stop_test_t &stop_test_;
     const stop_flag *const interrupt_;
     job_log log_;
@@ -137,6 +189,7 @@ private:
     std::optional<trace_log> trace_;
     std::string image_path_, text_path_;
     std::unordered_set<std::string> text_files_;
+    std::optional<file_places> own_places_;
     bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false, has_ocr_ = false;
     int images_left_ = 0, images_processed_ = 0;
 };
@@ -148,9 +201,14 @@ int builder::build() {
         return FINALIZE_ERR_NO_CAPTURE_PATH;
     if (finalize_real_folder(capture_) == "/")
         return FINALIZE_ERR_CAPTURE_PATH;
-    if (cre_dir(nullptr, job_tmp_path()) != 0 || !log_.open(capture_, "create.log", TVK_LOG_TIME))
+    // On a disk that is off the next book would come to lie below it, and be hidden when it returns.
+    if (!ticket_.output_complete
+        && (!tvk_exists(capture_) || job_extent_of(jobid_, capture_) == job_extent::away))
+        return FINALIZE_ERR_NO_CAPTURES;
+    if (cre_dir(nullptr, job_tmp_path()) != 0 || !log_.open(place_, "create.log", TVK_LOG_TIME))
         return FINALIZE_ERR_OPEN_LOG;
-    std::string command_file = command_file_path(capture_), body_file = in_capture("finalize-cmd.job-tmp");
+    std::string command_file = command_file_path(place_),
+                body_file = gen_path({place_, "finalize-cmd.job-tmp"});
     int result = FINALIZE_OK;
     try {
         check_ticket();
@@ -164,7 +222,7 @@ int builder::build() {
             log_.line("finalize job file check FAILED");
         tvk_unlink(command_file);
         // It would make the new file skip statements.
-        if (!remove_position_files(capture_))
+        if (!remove_position_files(place_))
             log_.fail(FINALIZE_ERR_OPEN_POS, "ERROR: Unable to remove the pos file");
         body_.reset(tvk_fopen(body_file, "w+b"));
         if (!body_)
@@ -210,7 +268,7 @@ void builder::build_outputs() {
     active_template_ = active_template.value_or("default");
     job_files_path_ = ktl_cfg_gen_job_files_path(capture_).value_or("");
     if (job_files_path_.empty())
-        log_.fail(FINALIZE_ERR_JOB_FILES_PATH, "ERROR(5):  Create job files path");
+        log_.fail(FINALIZE_ERR_NO_CAPTURES, "ERROR(5):  Create job files path");
     selection_ = select_pages(capture_, ticket_.selection, log_);
     // The list keeps the name that the job began with.
     if (auto job = ktl_cfg_open_read(gen_path({job_files_path_, "job"})))
@@ -227,9 +285,9 @@ void builder::build_outputs() {
         && (ticket_.delete_job == FINALIZE_THEN_DELETE || !(has_batch_ || trace_ || has_text_files_)))
         log_.fail(FINALIZE_ERR_NO_FORMAT, "ERROR: No output format is switched on");
 
-    put(statement("start", {selection_list_name}));
+    put(statement_line("start", {selection_list_name}));
     if (ticket_.del_dst_dir)
-        put(statement("delete_dst_dir", {image_path_}) + statement("create_dir", {image_path_}));
+        put(statement_line("delete_dst_dir", {image_path_}) + statement_line("create_dir", {image_path_}));
     if (!selection_.pages.empty())
         write_pages();
     if (script_->lost_data_file) // the tools would go on without the metadata
@@ -239,23 +297,27 @@ void builder::build_outputs() {
     if (auto add_ons = trace_ ? ktl_cfg_open_read(gen_path({job_files_path_, "add-ons-list"})) : nullptr)
         if (std::string name = ktl_cfg_id_get_str(&add_ons->item, "TestAddOnsList.AddOnDir", "");
             !name.empty())
-            put(statement("copy_dir", {gen_path({KTL_ENV->path_add_ons, name}), trace_->folder()}));
+            put(statement_line("copy_dir", {gen_path({KTL_ENV->path_add_ons, name}), trace_->folder()}));
     check_outputs();
     if (ticket_.delete_job == FINALIZE_THEN_DELETE)
         write_deletion(true);
     else
-        put(statement("finish", {selection_.list->list}));
+        put(statement_line("finish", {selection_.list->list}));
 
     if (ticket_.delete_previous && tvk_exists(removal_list_path(capture_))) {
-        std::optional<std::string> previous = tvk_read_file_to_mem(removal_list_path(capture_));
-        if (!previous)
+        if (tvk_access(removal_list_path(capture_), R_OK) != 0)
             log_.fail(FINALIZE_ERR_OPEN_REMOVAL_LIST, "ERROR((12): Unable to open ->%s<-",
                       removal_list_path(capture_).c_str());
-        head_ += *previous;
+        removal_list previous = read_removal_list(capture_);
+        for (auto *files : {&previous.files, &previous.leftovers})
+            std::erase_if(*files, [](const removal_list::file &file) { // another job's by now
+                return !file.stamp.empty() && !is_as_delivered(file);
+            });
+        head_ += previous.statements();
     }
     sync_script_files();
     // First, since a run tells by it what has to be there in the end.
-    if (tvk_copy_mem_to_file(removal_list(), removal_list_path(capture_), 0) != 0)
+    if (tvk_copy_mem_to_file(list_outputs().statements(), removal_list_path(capture_), 0) != 0)
         log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path(capture_).c_str());
     mark_replaced_jobs();
     install(head_);
@@ -304,14 +366,14 @@ void builder::load_script() {
     script_.set("__finalize__", 1);
     script_.set("__var_finalize_cmd_fp__", body_.get());
     script_.set("images", int(selection_.pages.size()));
-    name_get_job_indexe(*script_, job_index);
-    name_get_job_indexe(*script_, in_capture("job/job-info"));
+    name_get_job_values(*script_, job_index, in_capture("job/job-info"));
     script_.set("finalize_user", ticket_.user);
     script_.set("ktl_finalize_user", ticket_.ktl_user);
     ignore_special_ = script_.number("__finalize_ignore_special__");
     run_if_defined("init script", "init_script");
     script_.set("finalize_flags", ticket_.flags);
     run_if_defined("init finalize", "init_finalize");
+    name_note_job_values(*script_);
     has_ocr_ =
         script_.has("__func_check_options__") && script_.run("__func_check_options__")
         && (script_.number("__var_tesseract_check__") || script_.number("__var_tesseract_mpage_check__"));
@@ -438,7 +500,7 @@ void builder::write_pages() {
         if (stop_test_ && stop_test_(selection_.images_scanned, pos))
             log_.fail(FINALIZE_STOPPED, "INFO: Stop pressed");
     }
-    put(statement("srcid", {"null"}));
+    put(statement_line("srcid", {"null"}));
     if (trace_)
         trace_->end();
 
@@ -455,7 +517,7 @@ void builder::write_pages() {
 
 void builder::write_page(img_list_page_t page, int pos) {
     img_list_entry_t &entry = page.entry;
-    put(statement("srcid", {entry.image.str()}));
+    put(statement_line("srcid", {entry.image.str()}));
     script_->new_msg = 0;
     describe_page(entry);
     if (entry.flag & IMG_FLAG_IMAGE) {
@@ -495,12 +557,8 @@ void builder::describe_page(const img_list_entry_t &entry) {
     const page_file source = uses_special(entry) ? page_file::special : page_file::image;
     script_.set("image_src", path(source));
     script_.set("image_src_org", path(page_file::image));
-    if (has_ocr_ && entry.flag & IMG_FLAG_IMAGE && needs_plain_copy(path(page_file::image))) {
-        const std::string copy = gen_path({job_tmp_path(), "plain", id}) + ".tif";
-        put(statement("call unicode 0 0", {copy, format("foltif -s -p contig \"%s\" \"%s\"",
-                                                        path(page_file::image).c_str(), copy.c_str())}));
-        script_.set("image_src_org", copy);
-    }
+    if (has_ocr_ && entry.flag & IMG_FLAG_IMAGE)
+        make_ocr_copy(id);
     script_.set("preview_src", path(page_file::preview));
     script_.set("thumbnail_src", path(page_file::thumbnail));
     script_.set("info_src", path(page_file::info));
@@ -513,7 +571,8 @@ void builder::describe_page(const img_list_entry_t &entry) {
         return;
 
     std::optional<rescan_recovery_t> recovery = rescan_recovery(
-        entry.image_version ? page_version_path(capture_, page_file::info, id, 0) : path(page_file::info));
+        entry.image_version ? page_version_path(capture_, page_file::info, id, 0) : path(page_file::info),
+        path(page_file::image));
     // Also when there are none: those of another page must not stay. The converter would take "%d" or "%o" in
     // a title for the place of a number.
     script_.set("__vr_recover_options__",
@@ -526,8 +585,32 @@ void builder::describe_page(const img_list_entry_t &entry) {
         return make_pdf(id);
     if (recovery->extension == "pdf")
         recovery->extension = "tif";
-    for (const char *variable : {"image_ext", "image_ext_org", "preview_ext"})
+    for (const char *variable : {"image_ext", "image_ext_org"})
         script_.set(variable, recovery->extension);
+}
+
+// Of a page that the OCR program would not find or, since it takes one resolution for both axes, would
+// stretch.
+void builder::make_ocr_copy(const std::string &id) {
+    const std::string image = page_path(capture_, page_file::image, id),
+                      copy = gen_path({job_tmp_path(), "plain", id}) + ".tif";
+    std::optional<std::string> options = ocr_conversion(image);
+    const page_dpi_t dpi = page_info_get_dpi(page_path(capture_, page_file::info, id));
+    int width = 0, height = 0;
+    if (dpi.x && dpi.y && !dpi.is_square() && tvk_img_check_get_wh(image, width, height)) {
+        const int finer = std::max(dpi.x, dpi.y);
+        auto scaled = [finer](int side, int dots) { return int(std::int64_t(side) * finer / dots); };
+        options = format("%s -sample %dx%d! -units PixelsPerInch -density %d", options.value_or("").c_str(),
+                         scaled(width, dpi.x), scaled(height, dpi.y), finer);
+        script_.set("image_ppi", finer); // which the script tells the program
+    }
+    if (!options)
+        return;
+    put(statement_line(
+        "call unicode 0 0",
+        {copy, format("convert -define filename:literal=true \"%s[0]\" %s -compress none \"tif:%s\"",
+                      image.c_str(), options->c_str(), copy.c_str())}));
+    script_.set("image_src_org", copy);
 }
 
 // Of a changed page that was scanned as one. The script's converter may not write PDF files: it finds the
@@ -535,7 +618,7 @@ void builder::describe_page(const img_list_entry_t &entry) {
 void builder::make_pdf(const std::string &id) {
     const std::string tiff = script_.text("__vr_tmp_path__"), pdf = gen_path({job_tmp_path(), "special", id});
     auto call = [&](const std::string &made, const std::string &command) {
-        put(statement("call unicode 0 0", {made, command}));
+        put(statement_line("call unicode 0 0", {made, command}));
     };
     auto quoted = [](const std::string &path) { return " \"" + path + "\" "; };
     call(tiff, "convert" + quoted(script_.text("image_src")) + script_.text("__vr_recover_options__")
@@ -569,7 +652,7 @@ void builder::write_image(const img_list_page_t &page, int pos) {
     std::string text_file = has_text_files_ ? text_file_statement(about) : "";
     if (has_batch_) {
         const img_list_head_t &head = selection_.head;
-        std::string call = statement(
+        std::string call = statement_line(
             "finalize_batch", {uses_special(entry) ? head.special_dir.str() : head.image_dir.str(), name});
         put(call.insert(call.size() - 1, format(" %d", page.slot)));
     }
@@ -602,9 +685,9 @@ std::string builder::text_file_statement(const name_page_t &page) {
     std::string lines;
     for (std::size_t start = 0, end; start < text.size(); start = end) {
         end = std::min(text.find('\n', start), text.size() - 1) + 1;
-        lines += statement(" ", {text.substr(start, end - start)});
+        lines += statement_line(" ", {text.substr(start, end - start)});
     }
-    return lines.empty() ? "" : statement("text_file", {path}) + lines;
+    return lines.empty() ? "" : statement_line("text_file", {path}) + lines;
 }
 
 void builder::check_outputs() {
@@ -643,10 +726,12 @@ bool builder::must_be_new(const std::string &file) const {
            || ticket_.merge == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
 }
 
-bool builder::shares_files_with(const finalize_ticket_t &job) const {
-    const std::unordered_set<std::string> own = places_of(script_->file_check_list);
-    return std::ranges::any_of(places_of(listed_outputs(job.capture_path)),
-                               [&](const std::string &place) { return own.contains(place); });
+bool builder::shares_files_with(const finalize_ticket_t &job) {
+    if (!own_places_)
+        own_places_.emplace(script_->file_check_list);
+    return std::ranges::any_of(
+        read_removal_list(job.capture_path).files,
+        [&](const removal_list::file &file) { return own_places_->contains(file.path); });
 }
 
 // One that is paused or was overtaken may be yet to write the same files, and looks for no others by then.
@@ -662,7 +747,7 @@ void builder::check_earlier_jobs() {
 
 // A finalized job whose files this run takes has its book in the captures only. Who deletes finalized jobs
 // must not be offered that.
-void builder::mark_replaced_jobs() const {
+void builder::mark_replaced_jobs() {
     if (ticket_.merge == FINALIZE_MERGE_ALL)
         return;
     for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ready)) {
@@ -673,29 +758,37 @@ void builder::mark_replaced_jobs() const {
     }
 }
 
-// The statements that delete what this run makes.
-std::string builder::removal_list() const {
-    if (script_->file_check_list.empty())
-        return "";
-    std::string list = "\n";
-    for (const std::string &file : script_->file_check_list)
-        list += statement("delete_file", {file});
-    return list + '\n' + statement("delete_empty_dir", {image_path_})
-           + statement("delete_empty_dir", {text_path_}) + '\n';
+// What this run makes, and what earlier ones have made besides.
+removal_list builder::list_outputs() const {
+    removal_list last = read_removal_list(capture_), list{.folders = {image_path_, text_path_}};
+    last.files.insert(last.files.end(), last.leftovers.begin(), last.leftovers.end());
+    std::unordered_map<std::string, std::string> stamps;
+    for (const removal_list::file &file : last.files)
+        stamps.emplace(file.path, file.stamp);
+    for (const std::string &file : script_->file_check_list) {
+        const auto known = stamps.extract(file);
+        list.files.push_back({file, known ? known.mapped() : ""});
+    }
+    std::ranges::copy_if(last.files, std::back_inserter(list.leftovers),
+                         [&](const removal_list::file &file) { return stamps.contains(file.path); });
+    return list;
 }
 
 void builder::write_deletion(bool has_list) {
+    if (ktl_job_split_job_id(ticket_.ktl_job_file) != jobid_)
+        log_.fail(FINALIZE_ERR_READ_TICKET, "ERROR: Job file of another job >%s<",
+                  ticket_.ktl_job_file.c_str());
     if (has_list)
         put("abort_lock\n");
     for (cstr folder : {"previews", "thumbnails", "info", "cmd", "tmp", "script", "images", "special"})
-        put(statement("delete_dir", {in_capture(folder)}));
+        put(statement_line("delete_dir", {in_capture(folder)}));
     if (has_list)
-        put(statement("finish", {selection_.list->list}));
-    put("move_log_files_tmp\n" + statement("delete_dir", {in_capture("log")})
-        + statement("delete_dir", {capture_}));
+        put(statement_line("finish", {selection_.list->list}));
+    put("move_log_files_tmp\n" + statement_line("delete_dir", {in_capture("log")})
+        + statement_line("delete_dir", {capture_}));
     for (const char *extension : {"ktl-job", "skv-ktl-job"}) // the second is that of older versions
-        put(statement("delete_file",
-                      {tvk_del_cmp_file_ext(ticket_.ktl_job_file, extension) + '.' + extension}));
+        put(statement_line("delete_file",
+                           {tvk_del_cmp_file_ext(ticket_.ktl_job_file, extension) + '.' + extension}));
     put(ticket_.delete_job == FINALIZE_ONLY_DELETE ? "deleted\n" : "finalized_deleted\n");
 }
 
@@ -709,7 +802,7 @@ void builder::sync_script_files() {
 
 // The command file appears whole and on disk, or not at all.
 void builder::install(const std::string &head) {
-    std::string path = command_file_path(capture_);
+    std::string path = command_file_path(place_);
     atomic_file file(path);
     if (!file.stream())
         log_.fail(FINALIZE_ERR_OPEN_CMD_FILE, "ERROR((12.4): Unable to open ->%s<-", path.c_str());

@@ -6,6 +6,7 @@
 #include "common/ktl_env.h"
 #include "finalize/command_file.h"
 #include "finalize/job_script.h"
+#include "job/job_files.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -73,6 +74,22 @@ std::string finalize_path_above(cstr capture_path, cstr destination) {
         if (finalize_lies_in(destination, path))
             return path;
     return fs::path(finalize_real_folder(destination)).parent_path().parent_path().string();
+}
+
+std::string finalize_missing_path(cstr jobid) {
+    const auto ticket = finalize_read_ticket(jobid, finalize_marker::job);
+    if (!ticket) // without the home every job would seem to be damaged
+        return tvk_exists(KTL_ENV->path_finalize_jobs) ? "" : KTL_ENV->path_finalize_jobs;
+    if (ticket->output_complete)
+        return "";
+    if (ktl::job_extent_of(jobid, ticket->capture_path) == ktl::job_extent::away)
+        return ticket->capture_path;
+    if (ticket->delete_job == FINALIZE_ONLY_DELETE)
+        return "";
+    const std::string destination = destination_of(*ticket),
+                      path =
+                          destination.empty() ? "" : finalize_path_above(ticket->capture_path, destination);
+    return tvk_exists(path) ? "" : path;
 }
 
 bool finalize_holds_all_books(cstr capture_path, cstr folder) {

@@ -2,64 +2,53 @@
 
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
-#include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
+#include "finalize/queue_owner.h"
 #include "finalize/run.h"
 #include "finalize/selection.h"
 #include "finalize/ticket.h"
-
-#include <fcntl.h>
+#include "job/job_files.h"
 
 finalize_prop_t finalize_prop;
 
 namespace ktl::finalize {
 
-namespace {
-
-// Seconds after which the system has put a write on the disk by itself, with room to spare.
-constexpr std::time_t write_back_time = 120;
-
-std::time_t boot_time() {
-    timespec up{};
-    ::clock_gettime(CLOCK_BOOTTIME, &up);
-    return std::time(nullptr) - up.tv_sec;
-}
-
-} // namespace
-
 run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t &stop_test,
          const stop_flag *interrupt)
     : jobid_(jobid.str()),
+      ticket_(ticket),
       capture_path_(ticket.capture_path),
-      noted_folder_(ticket.image_folder),
-      merge_(ticket.merge),
+      place_(finalize_run_folder(jobid, ticket)),
+      owns_captures_(job_extent_of(jobid, capture_path_) != job_extent::file),
+      resumes_(!ticket.image_folder.empty()),
       stop_test_(stop_test),
       interrupt_(interrupt),
       collect_errors_(finalize_prop.error_collection_mode) {}
 
 int run::execute(int &outcome) {
-    log_.open(capture_path_, "exec.log", TVK_LOG_TIME | TVK_LOG_HEADER);
-    int result = FINALIZE_OK;
-    try {
+    log_.open(place_, "exec.log", TVK_LOG_TIME | TVK_LOG_HEADER);
+    int result = attempt([&] {
         lock_ = lock_job(capture_path_, log_);
         run_statements();
         fail_for_collected_errors();
         sync_written();
+        check_queue();
         if (!note_in_ticket([&](ktl_cfg_handle_t ticket) {
                 return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTCOME, outcome_);
             }))
             log_.line("WARNING: write finalize job file");
         finish_job_files();
+        for (const char *passing : {"mpage", "plain", "recover", "special"}) // as large as the pages
+            del_dir(gen_path({job_tmp_path(), passing}));
         log_.line("Ready");
         outcome = outcome_;
-    } catch (const failure &failed) {
-        result = failed.code;
-        log_.line("ERROR(%d) %s", result, finalize_err_str(result));
-        if (result == FINALIZE_STOPPED)
-            finish_job_files();
-    }
+    });
+    if (result != FINALIZE_OK && !finalize_queue_is_own())
+        result = FINALIZE_DESTROYED; // the job is another workstation's now, which may be writing already
+    else if (result != FINALIZE_OK)
+        attempt([&] { break_off(result); });
     list_.reset();
     lock_.reset();
     if (result == FINALIZE_DESTROYED || result == FINALIZE_PAUSED // the next run needs the folder as it is
@@ -76,16 +65,38 @@ int run::execute(int &outcome) {
     return result;
 }
 
+// 0, or the result of the failure that ended it.
+int run::attempt(const std::function<void()> &work) {
+    try {
+        work();
+        return FINALIZE_OK;
+    } catch (const failure &failed) {
+        log_.line("ERROR(%d) %s", failed.code, finalize_err_str(failed.code));
+        return failed.code;
+    }
+}
+
+void run::break_off(int result) {
+    for (const std::string &file : std::set(step_)) // each may be unchanged
+        put_back(file);
+    if (result == FINALIZE_STOPPED)
+        finish_job_files();
+    if (result == FINALIZE_PAUSED || result == FINALIZE_DESTROYED)
+        make_safe();
+    note_delivery(false);
+}
+
 void run::run_statements() {
-    command_reader reader(command_file_path(capture_path_), log_);
+    command_reader reader(command_file_path(place_), log_);
     head_ = reader.read_head();
     read_pos();
-    if (*head_.image_path != capture_path_) // else the job is only deleted
+    if (*head_.image_path == capture_path_)
+        begin_deletion();
+    else
         open_destination();
     for (const auto &folder : {head_.tmp_dir, head_.ktl_tmp_dir})
         if (folder && cre_dir(nullptr, folder) != 0)
             log_.line("WARNING: create dir >%s<", folder->c_str());
-    drop_repeated_call();
     for (;;) {
         statement_t statement = reader.next();
         cur_pos_ = statement.position;
@@ -143,8 +154,7 @@ void run::run_statement(const statement_t &statement) {
             image_pos_ = statement.number;
         return;
     case KEY_SRCID:
-        srcid_ = texts[0] == "null" ? "" : texts[0];
-        return;
+        return set_page(texts[0] == "null" ? "" : texts[0]);
     case KEY_MOVE_LOG_FILES:
         move_log_files_ = true;
         return;
@@ -160,13 +170,14 @@ void run::run_statement(const statement_t &statement) {
 }
 
 void run::test_stop() {
-    if (int request = stop_test_ ? stop_test_(head_.images, image_pos_) : 0)
+    const int request = stop_test_ ? stop_test_(head_.images, image_pos_) : 0;
+    if (request && !(deletes_ && request == FINALIZE_STOPPED)) // half a job would be of no use to anybody
         log_.fail(request, "INFO: Stop pressed at pos %d", cur_pos_);
 }
 
 // Work that was broken off has not failed: the run ends for the reason of the break.
 void run::end_if_interrupted() {
-    if (!interrupt_ || !interrupt_->is_set())
+    if (!interrupt_ || !interrupt_->is_set() || deletes_)
         return;
     test_stop();
     throw failure{FINALIZE_DESTROYED};
@@ -177,68 +188,18 @@ void run::fail_for_collected_errors() {
         log_.fail(FINALIZE_ERR_COLLECTED, "finalize_exec: %d calls failed", errors_);
 }
 
-void run::read_pos() {
-    unique_fd file(tvk_open(position_file_path(capture_path_), O_RDONLY));
-    std::int32_t position = -1;
-    if (!file) {
-        log_.line("finalize_exec_read_pos: no pos file");
-    } else if (read_all(file.get(), &position, sizeof position) != sizeof position) {
-        log_.line("ERROR(131): read pos file");
-    } else if (position != -1) {
-        struct stat status {};
-        crash_pos_ = position;
-        crash_time_ = ::fstat(file.get(), &status) == 0 ? status.st_mtime : 0;
-        log_.line("crash pos %d", position);
-    }
-}
-
-void run::save_pos() {
-    if (recovered())
-        return;
-    check_destination(); // an outside program may have made the folder anew
-    saved_pos_ = true;
-    unique_fd file(tvk_open(position_file_path(capture_path_), O_RDWR | O_CREAT, own_file_mode()));
-    if (!file && errno == ENOENT) // the job has deleted its own folder
-        return;
-    if (!file)
-        log_.fail(FINALIZE_ERR_OPEN_POS, "ERROR(129): open pos file (write)");
-    std::int32_t position = cur_pos_;
-    if (!write_all(file.get(), &position, sizeof position))
-        log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
-}
-
-// Or after another restart of the machine since the earlier run.
-bool run::after_power_cut() const {
-    return crash_time_ < boot_time();
-}
-
-// Of an output of an earlier run. A power cut leaves those of its last moments empty or cut short.
-bool run::is_whole(cstr output) const {
-    struct stat status {};
-    return tvk_stat(output, status) == 0 && status.st_size > 0
-           && (status.st_mtime >= boot_time() || status.st_mtime < crash_time_ - write_back_time);
-}
-
-// True when an earlier run completed the statement and what it did `is_done` still.
-bool run::skip_recovered(const char *operation, bool is_done) {
-    if (!recovered() || !is_done)
-        return false;
-    log_.line("RECOVERY finalize_exec_%s o=%d:n%d", operation, crash_pos_, cur_pos_);
-    return true;
-}
-
 bool run::note_in_ticket(const std::function<int(ktl_cfg_handle_t)> &set) const {
     std::shared_ptr<ktl_cfg_t> ticket = ktl_cfg_open(finalize_marker_path(jobid_, finalize_marker::job), 0);
     return ticket && set(&ticket->item) == 0 && ktl_cfg_write(ticket.get()) == 0;
 }
 
 void run::finish_job_files() {
-    std::string file = command_file_path(capture_path_);
+    std::string file = command_file_path(place_);
     log_.line("move finalize job file to log");
-    if (tvk_rename(file, command_file_path(gen_path({capture_path_, "log"}))) != 0)
+    if (tvk_rename(file, command_file_path(gen_path({place_, "log"}))) != 0)
         tvk_unlink(file);
     log_.line("unlink finalize job pos file");
-    remove_position_files(capture_path_);
+    remove_position_files(place_);
 }
 
 std::string run::job_tmp_path() const {
@@ -248,16 +209,19 @@ std::string run::job_tmp_path() const {
 // The logs outlive the job that the next statements delete.
 void run::move_logs_to_tmp() {
     move_log_files_tmp_ = true;
-    std::string from = gen_path({capture_path_, "log"}), to = gen_path({job_tmp_path(), "log"});
+    std::string from = gen_path({place_, "log"}), to = gen_path({job_tmp_path(), "log"});
+    if (from == to)
+        return;
     if (!tvk_exists(from) || !make_folder(to) || copy_dir(from, to, 0) != 0)
         return log_.line("finalize_exec_move_log_files_tmp: WARNING copy >%s<->%s<", from.c_str(),
                          to.c_str());
     log_.continue_in(to);
-    del_dir(from);
+    if (owns_captures_)
+        del_dir(from);
 }
 
 void run::move_capture_to(const std::string &folder) {
-    if (!tvk_exists(capture_path_))
+    if (!tvk_exists(capture_path_) || !owns_captures_)
         return;
     try {
         if (!make_folder(folder) || copy_dir(capture_path_, folder, COPY_SHARED, interrupt_) != 0)
@@ -295,7 +259,14 @@ void run::start(cstr list) {
     save_pos();
 }
 
-// The point of no return: after it the captures go.
+// Where a batch script makes a page and its output one step, that ends here.
+void run::set_page(const std::string &id) {
+    srcid_.clear();
+    if (!cstr(head_.batch_file).empty())
+        save_pos();
+    srcid_ = id;
+}
+
 void run::abort_lock() {
     log_.line("finalize_exec_abort_lock");
     skip_recovered("abort_lock");
@@ -307,19 +278,33 @@ void run::abort_lock() {
     check_outputs(true);
     if (!change_list_flags(IMG_HEAD_ABORT_LOCK, 0))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(128): read src head");
-    // The command file and its position go with the capture folder, so the ticket has to remember this.
-    if (!note_in_ticket([](ktl_cfg_handle_t ticket) {
+    begin_deletion();
+    save_pos();
+}
+
+// The point of no return: after it the job goes, with its command file, so the ticket has to remember this.
+void run::begin_deletion() {
+    check_queue();
+    if (!ticket_.output_complete && !note_in_ticket([](ktl_cfg_handle_t ticket) {
             return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTPUT_COMPLETE, 1);
         }))
         log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
-    save_pos();
+    deletes_ = true;
+}
+
+// Another workstation that has taken the queue over runs this job from its beginning. It may even have
+// finished: a machine that was asleep goes on where it was, and would then delete the only copy.
+void run::check_queue() const {
+    if (!finalize_queue_is_own())
+        log_.fail(FINALIZE_DESTROYED, "INFO: Another workstation runs the queue now");
 }
 
 void run::finish() {
     log_.line("finalize_exec_finish");
     if (skip_recovered("finish"))
         return;
-    check_outputs(false);
+    if (!deletes_)
+        check_outputs(false);
     if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");
     list_.reset();
@@ -347,11 +332,15 @@ int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t 
         return FINALIZE_ERR_OPEN_TICKET;
     if (ticket->capture_path.empty())
         return FINALIZE_ERR_NO_CAPTURE_PATH;
+    if (!tvk_exists(finalize_run_folder(jobid, *ticket)))
+        return FINALIZE_ERR_NO_CAPTURES;
     return ktl::finalize::run(jobid, *ticket, stop_test, interrupt).execute(outcome);
 }
 
 int finalize_finished_outcome(cstr jobid) {
     std::optional<finalize_ticket_t> ticket = finalize_read_ticket(jobid, finalize_marker::job);
-    return ticket && !tvk_exists(ktl::finalize::command_file_path(ticket->capture_path)) ? ticket->outcome
-                                                                                         : 0;
+    // The outcome first: the server of the captures may not answer.
+    return ticket && ticket->outcome && !tvk_exists(ktl::finalize::command_file_path(ticket->capture_path))
+               ? ticket->outcome
+               : 0;
 }

@@ -11,7 +11,7 @@
 struct finalize_prop_t {
     // A failed outside program becomes a message of its page, and the run fails only at its end.
     std::atomic<int> error_collection_mode = 0;
-    int start_auto = 1;
+    int start_auto = 1; // 0: the command line wants every job started by hand
 };
 extern finalize_prop_t finalize_prop;
 
@@ -20,9 +20,11 @@ extern finalize_prop_t finalize_prop;
 //
 // `stop_test` is asked before every statement, and its answer ends the run as its result. `interrupt` also
 // ends an outside program or a long copy. After every end but success and FINALIZE_STOPPED the next run
-// resumes, also after a kill. Whatever a run has made is on disk before it deletes a folder or succeeds, and
-// the captures go only when every output is still there. Only the first run of a job makes its destination,
-// and none the finalize path above it.
+// resumes, also after a kill, a power cut or on another machine. A deletion that has begun is no longer
+// stopped. FINALIZE_DESTROYED that nobody asked for means that another workstation has taken the queue over.
+// Whatever a run has made is on disk before it deletes a folder or succeeds, and the captures go only when
+// every output is still there. Only the first run of a job makes its destination, and none the finalize path
+// above it.
 [[nodiscard]] int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t &stop_test = {},
                                          const ktl::stop_flag *interrupt = nullptr);
 

@@ -8,6 +8,7 @@
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "finalize/queue_owner.h"
 #include "finalize/run.h"
 #include "image/whole_file.h"
 #include "img-name/img_msg.h"
@@ -64,32 +65,20 @@ std::vector<std::string> variables_for(cstr program) {
 
 } // namespace
 
-// A call that an earlier run has passed is judged by its file alone. While such a call runs again, this note
-// names the file, so that half of it is not taken for the whole after a kill.
-std::string run::repeated_call_file() const {
-    return position_file_path(capture_path_) + "-call";
-}
-
-void run::drop_repeated_call() {
-    if (!tvk_exists(repeated_call_file()))
-        return;
-    if (std::optional<std::string> unfinished = tvk_read_file_to_mem(repeated_call_file());
-        unfinished && crash_pos_ >= 0)
-        tvk_unlink(*unfinished);
-    tvk_unlink(repeated_call_file());
-}
-
 void run::call(callpar_t call) {
     log_.line("finalize_exec_call(1) >%s<>%s<", call.prg.c_str(), call.dstfile.c_str());
     output_.clear();
     int result = FINALIZE_OK;
     // Before what removes the file of a failed call: it may be another job's.
     const bool has_folder = !call.dstfile.empty() && make_folder_for(call.dstfile);
+    bool has_begun = false;
     try {
         if (call.dstfile.empty())
             log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(157): dstfile null ptr");
-        if (skip_recovered("move", is_whole(call.dstfile)))
+        if (skip_output("move", call.dstfile))
             return;
+        set_aside(call.dstfile);
+        has_begun = true;
         if (call.prg.empty())
             log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(155): prg null ptr");
         if (!has_folder)
@@ -102,12 +91,13 @@ void run::call(callpar_t call) {
         result = failed.code;
     }
     if (result != FINALIZE_OK) {
-        tvk_unlink(call.dstfile);
+        if (has_begun && finalize_queue_is_own()) { // else what stands there may be all that is left
+            tvk_unlink(call.dstfile);
+            put_back(call.dstfile);
+        }
         end_if_interrupted();
         check_destination();
     }
-    if (recovered())
-        tvk_unlink(repeated_call_file());
 
     if (call.log && collect_errors_ && result != FINALIZE_OK && !srcid_.empty()) {
         log_.line("finalize_exec_call error-collection-mode");
@@ -129,8 +119,6 @@ void run::call(callpar_t call) {
 }
 
 void run::prepare_call(callpar_t &call) {
-    if (recovered() && tvk_copy_mem_to_file(call.dstfile, repeated_call_file(), COPY_LAZY) != 0)
-        log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
     if (!call.parfile.empty()) {
         log_.line("finalize_exec_call(1.1) >%s<", call.parfile.c_str());
         call.parfile = tvk_path_to_unix(call.parfile);
@@ -157,6 +145,7 @@ int run::attempt_call(const callpar_t &call) {
         std::erase(args, "-create-dir");
     int result = FINALIZE_OK;
     for (int retries = call.retry;; retries--) {
+        check_queue();
         tvk_unlink(call.dstfile);
         result = run_program(args, call.logfile);
         if (std::string made = cstr(call.tmpfile).not_empty().value_or(call.dstfile);
@@ -217,6 +206,7 @@ void run::batch(const statement_t &statement) {
     log_.line("finalize_exec_batch copy  src_file >%s<", src.c_str());
     log_.line("finalize_exec_batch copy  dst_file >%s<", dst.c_str());
     std::string dst_folder = tvk_split_path(dst).value_or("");
+    const bool is_made = step_.contains(dst); // by the page's format, for the script to go on with
     if (!make_folder_for(dst))
         log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(104): create dir >%s<>%s<", head_.image_path->c_str(),
                   dst_folder.c_str());
@@ -236,6 +226,8 @@ void run::batch(const statement_t &statement) {
     if (!complete)
         log_.fail(FINALIZE_ERR_MISSING_FILES, "finalize_exec_batch ERROR(110) missing files");
 
+    if (!is_made)
+        set_aside(dst);
     std::string batch_log = gen_path({log_dir, "finalize-batch.log"});
     make_folder(job_tmp_path());
     int result =
@@ -245,6 +237,7 @@ void run::batch(const statement_t &statement) {
                      tvk_path_to_unix(gen_path({job_tmp_path(), "finalize-batch-tmp-file"}))},
                     nullptr);
     if (result != FINALIZE_OK) {
+        check_queue();
         tvk_unlink(dst);
         end_if_interrupted();
     }
@@ -255,6 +248,8 @@ void run::batch(const statement_t &statement) {
     }
     if (result != FINALIZE_OK)
         throw failure{result};
+    if (!is_made && !tvk_exists(dst)) // the script makes other files
+        put_back(dst);
     log_.line("finalize_exec_batch execute returns (%d) >%s<", result, script.c_str());
     save_pos();
     log_.line("finalize_exec_batch ready >%s<->%s<", src.c_str(), dst.c_str());

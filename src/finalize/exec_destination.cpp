@@ -1,7 +1,10 @@
 // Whether what a run has written is still there: disks are unplugged, shares go away, and people tidy up.
 #include "base/core/ascii.h"
+#include "base/files/atomic_file.h"
+#include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
+#include "base/files/path.h"
 #include "finalize/destination.h"
 #include "finalize/run.h"
 
@@ -50,32 +53,29 @@ bool is_one_file_by_case(fs::path a, fs::path b) {
 // mounted would come to lie on the local disk.
 void run::open_destination() {
     const std::string &folder = *head_.image_path;
-    const bool resumes = crash_pos_ >= 0 && !noted_folder_.empty();
     const std::string finalize_path = finalize_path_above(capture_path_, folder);
-    for (const std::string &needed : {finalize_path, resumes ? folder : ""})
+    for (const std::string &needed : {finalize_path, resumes_ ? folder : ""})
         if (!needed.empty() && !tvk_exists(needed))
             log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", needed.c_str());
     if (!make_folder(folder)) // the statement that needs it fails
         return;
 
-    final_outputs_ = listed_outputs(capture_path_);
+    delivery_ = read_removal_list(capture_path_);
+    for (const removal_list::file &file : delivery_.files)
+        final_outputs_.insert(file.path);
     destination_.reset(tvk_open(folder, O_PATH | O_DIRECTORY));
     struct stat status {};
     ::fstat(destination_.get(), &status);
     // Not the number of the device, which changes when a share is mounted again.
     const std::string mount_point = mount_point_of(folder),
                       identity = std::to_string(status.st_ino) + ' ' + mount_point;
-    if (resumes) {
-        if (!noted_folder_.ends_with(' ' + mount_point))
-            log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: not mounted any more >%s<", folder.c_str());
-        is_renumbered_ = identity != noted_folder_;
-        return;
+    if (!resumes_) {
+        ticket_.image_folder = identity;
+        return sync_folder(folder); // else it could be missing after a power cut
     }
-    sync_folder(folder); // else it could be missing after a power cut
-    if (!note_in_ticket([&](ktl_cfg_handle_t ticket) {
-            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_IMAGE_FOLDER, identity);
-        }))
-        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+    if (!ticket_.image_folder.ends_with(' ' + mount_point))
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: not mounted any more >%s<", folder.c_str());
+    is_renumbered_ = identity != ticket_.image_folder;
 }
 
 void run::check_destination() const {
@@ -92,26 +92,41 @@ void run::check_destination() const {
 void run::begin_output(const std::string &file, const std::string &folder, bool is_text) {
     // The build has looked for it, but another workstation may have been faster. An earlier run may have made
     // it, even if it was killed before it could note that.
-    const bool must_be_new =
-        merge_ == FINALIZE_MERGE_ALL || merge_ == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
-    if (outputs_.insert(file).second && must_be_new && noted_folder_.empty() && tvk_exists(file))
+    const bool must_be_new = ticket_.merge == FINALIZE_MERGE_ALL
+                             || ticket_.merge == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
+    if (outputs_.insert(file).second && must_be_new && !resumes_ && tvk_exists(file))
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: File >%s< exist", file.c_str());
-    bool was_written = !output_folders_.insert(folder).second || (recovered() && !after_power_cut());
-    if ((was_written && !tvk_exists(folder)) || (recovered() && is_renumbered_ && !tvk_exists(file)))
+    const bool is_first = output_folders_.insert(folder).second;
+    if (((!is_first || recovered()) && !tvk_exists(folder))
+        || (recovered() && is_renumbered_ && !tvk_exists(file)))
         log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: the outputs have gone from >%s<", folder.c_str());
+    if (is_first)
+        remove_broken_copies(folder);
+}
+
+// What copies left that were broken off with their share, or killed: nobody else removes it.
+void run::remove_broken_copies(const std::string &folder) const {
+    if (!tvk_exists(folder))
+        return;
+    for (const std::string &name : dir_list(folder, ".tmp").value_or(std::vector<std::string>()))
+        if (std::string target = atomic_file_target(name);
+            !target.empty() && final_outputs_.contains(gen_path({folder, target})))
+            tvk_unlink(gen_path({folder, name}));
 }
 
 // The last look at the outputs. A batch script may have carried them off, and so may others where the
 // captures stay.
 void run::check_outputs(bool captures_go) {
-    const bool may_miss = !captures_go || !cstr(head_.batch_file).empty();
-    std::map<std::pair<dev_t, ino_t>, std::string> by_number;
+    const bool has_batch = !cstr(head_.batch_file).empty(), may_miss = !captures_go || has_batch;
+    bool is_complete = errors_ == 0;
+    files_by_number by_number;
     std::map<std::string, std::string> by_name;
     for (const std::string &file : outputs_) {
         struct stat status {};
         if (tvk_stat(file, status) != 0) {
             if (!may_miss)
                 log_.fail(FINALIZE_ERR_MISSING_FILES, "ERROR: missing output >%s<", file.c_str());
+            is_complete = is_complete && has_batch;
             continue;
         }
         auto [same_number, new_number] = by_number.try_emplace({status.st_dev, status.st_ino}, file);
@@ -120,8 +135,59 @@ void run::check_outputs(bool captures_go) {
             log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: one file for two outputs >%s<>%s<",
                       (new_number ? same_name->second : same_number->second).c_str(), file.c_str());
     }
+    note_delivery(is_complete);
+    if (is_complete)
+        remove_leftovers(by_number);
     outputs_.clear();
     destination_.reset();
+}
+
+// By this the next run of the job tells its own files from those that others have put there since.
+void run::note_delivery(bool is_complete) {
+    if (outputs_.empty())
+        return;
+    check_destination();
+    for (removal_list::file &file : delivery_.files)
+        if (is_complete || outputs_.contains(file.path))
+            file.stamp = file_stamp(file.path);
+    write_delivery();
+}
+
+void run::write_delivery() const {
+    if (tvk_copy_mem_to_file(delivery_.statements(), removal_list_path(capture_path_), 0) != 0)
+        log_.line("WARNING: write >%s<", removal_list_path(capture_path_).c_str());
+}
+
+// The files of earlier runs that this one has not made: with them a book that has lost a page would keep its
+// last. What lies where this run delivers nothing was put there on purpose.
+void run::remove_leftovers(const files_by_number &outputs) {
+    if (delivery_.leftovers.empty() || ticket_.merge || ticket_.takes_marked_pages())
+        return;
+    sync_written();
+    check_queue();
+    std::set<std::string> folders = output_folders_, changed;
+    folders.insert(*head_.image_path);
+    std::erase_if(delivery_.leftovers, [&](const removal_list::file &file) {
+        fs::path folder = fs::path(file.path).parent_path();
+        const auto outer = std::ranges::find_if(folders, [&](const std::string &candidate) {
+            return finalize_lies_in(folder.string(), candidate);
+        });
+        if (outer == folders.end())
+            return false;
+        struct stat status {};
+        if (is_as_delivered(file) && tvk_stat(file.path, status) == 0
+            && !outputs.contains({status.st_dev, status.st_ino})) { // by another spelling
+            log_.line("delete what an earlier run has left >%s<", file.path.c_str());
+            tvk_unlink(file.path);
+            while (!tvk_same_file(folder.string(), *outer) && tvk_rmdir(folder.string()) == 0)
+                folder = folder.parent_path();
+            changed.insert(folder.string());
+        }
+        return true;
+    });
+    for (const std::string &folder : changed) // a file that comes back after a power cut must still be listed
+        sync_folder(folder + '/');
+    write_delivery();
 }
 
 } // namespace ktl::finalize

@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
 #include "common/copy_dir.h"
+#include "finalize/destination.h"
 #include "finalize/run.h"
 
 #include <algorithm>
@@ -63,6 +64,8 @@ bool run::make_folder(const std::string &folder) {
 }
 
 bool run::make_folder_for(const std::string &file, bool is_text) {
+    begin_outputs();
+    step_.insert(file);
     const std::string folder = folder_of(file);
     if (final_outputs_.contains(file))
         begin_output(file, folder, is_text);
@@ -78,15 +81,23 @@ void run::sync_written() {
     unsynced_.clear();
 }
 
+std::string run::source_of(const statement_t &statement) {
+    const std::string &name = statement.texts[0];
+    switch (statement.id) {
+    case KEY_COPY_IMAGE:
+    case KEY_MOVE_IMAGE:
+        return gen_path({capture_path_, name, image_in_slot(statement.number, 84)});
+    case KEY_MOVE_FILE:
+        return gen_path({capture_path_, name});
+    case KEY_MOVE_FILE_DST:
+        return gen_path({head_.image_path, name});
+    }
+    return name;
+}
+
 void run::transfer(const statement_t &statement) {
     const transfer_kind &kind = *std::ranges::find(transfer_kinds, statement.id, &transfer_kind::id);
-    std::string src = statement.texts[0], dst = statement.texts[1];
-    if (kind.id == KEY_COPY_IMAGE || kind.id == KEY_MOVE_IMAGE)
-        src = gen_path({capture_path_, src, image_in_slot(statement.number, 84)});
-    else if (kind.id == KEY_MOVE_FILE)
-        src = gen_path({capture_path_, src});
-    else if (kind.id == KEY_MOVE_FILE_DST)
-        src = gen_path({head_.image_path, src});
+    std::string src = source_of(statement), dst = statement.texts[1];
     if (kind.id != KEY_COPY && kind.id != KEY_MOVE)
         dst = gen_path({head_.image_path, dst});
     const char *verb = kind.copies ? "copy" : "move";
@@ -95,12 +106,12 @@ void run::transfer(const statement_t &statement) {
     if (!make_folder_for(dst))
         log_.fail(FINALIZE_ERR_CREATE_DIR, "finalize_exec_%s ERROR(%d): create dir >%s<", kind.operation,
                   kind.folder_error, folder_of(dst).c_str());
+    if (skip_output(kind.operation, dst))
+        return;
     struct stat source {};
     bool has_source = tvk_stat(src, source) == 0;
-    if (skip_recovered(kind.operation, kind.copies && has_source ? is_whole(dst) : tvk_exists(dst)))
-        return;
-    // The run before was killed between this move and the note of it.
-    bool moved_already = !kind.copies && !saved_pos_ && !has_source && tvk_exists(dst);
+    // By an earlier run, whose position was lost or does not count.
+    bool moved_already = !kind.copies && resumes_ && !has_source && tvk_exists(dst);
     bool done =
         moved_already
         || (has_source && !S_ISDIR(source.st_mode)
@@ -135,14 +146,22 @@ void run::remove(int keyword, const std::string &path) {
     const removal_kind &kind = *std::ranges::find(removal_kinds, keyword, &removal_kind::id);
     log_.line("finalize_exec_%s >%s<", kind.operation, path.c_str());
     // These clear the way for the outputs; repeated, they would take what has been made since.
-    bool clears_the_way = keyword == KEY_DELETE_DST_DIR
-                          || ((keyword == KEY_DELETE_FILE || keyword == KEY_DELETE_EMPTY_DIR) && !started_);
+    bool clears_the_way =
+        !deletes_
+        && (keyword == KEY_DELETE_DST_DIR
+            || ((keyword == KEY_DELETE_FILE || keyword == KEY_DELETE_EMPTY_DIR) && !started_));
     bool is_there = tvk_exists(path);
-    if (skip_recovered(kind.operation, clears_the_way || !is_there))
+    if (skip_recovered(kind.operation, !is_there) || (clears_the_way && cur_pos_ <= reached_pos_))
         return;
     if (path.empty())
         log_.line("finalize_exec_%s WARNING no file", kind.operation);
+    if (clears_the_way) {
+        check_queue();
+        has_cleared_ = true;
+    }
     if (is_there && keyword == KEY_DELETE_DIR) {
+        if (!owns_captures_ && finalize_lies_in(path, capture_path_))
+            return log_.line("INFO: the folder is not named after the job, and stays");
         sync_written();
         // On a network share a folder with an open file cannot be removed.
         if (lock_ && lock_->file.starts_with(path + '/'))
@@ -159,7 +178,7 @@ void run::text_file(const std::string &path, const std::string &text) {
         log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(118): split file >%s<", path.c_str());
     if (!make_folder_for(path, true))
         log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(119): create dir >%s<", folder_of(path).c_str());
-    if (skip_recovered("text_file", is_whole(path)))
+    if (skip_output("text_file", path))
         return;
     if (tvk_copy_mem_to_file(text, path, COPY_LAZY) != 0)
         log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR: write text file >%s<", path.c_str());
@@ -167,24 +186,32 @@ void run::text_file(const std::string &path, const std::string &text) {
 }
 
 // How much of the text is in the file already: a run that was killed, or whose disk ran full, may have
-// appended all or some of it without saving its position. Else notes where the text is going to stand.
+// appended all or some of it without saving its position. Else notes where the text is going to stand. The
+// notes stay as long as the positions, since after a power cut many statements are done again.
 std::size_t run::begin_append(std::string_view text, const std::string &path) {
-    struct {
+    struct note {
         std::int64_t position, file_size;
-    } note{};
-    unique_fd note_file(tvk_open(append_note_path(capture_path_), O_RDWR | O_CREAT, own_file_mode()));
-    if (!note_file && errno == ENOENT) // the job has deleted its own folder
+    };
+    const std::string notes_path = append_note_path(place_);
+    unique_fd notes(tvk_open(notes_path, O_RDWR | O_CREAT, own_file_mode()));
+    if (!notes && errno == ENOENT) // the job has deleted its own folder
         return 0;
-    if (read_all(note_file.get(), &note, sizeof note) == sizeof note && note.position == cur_pos_) {
+    std::int64_t end = 0;
+    std::optional<note> last;
+    for (note found{}; read_all_at(notes.get(), &found, sizeof found, end) == sizeof found;
+         end += sizeof found)
+        if (found.position == cur_pos_)
+            last = found;
+    if (last) {
         std::string found(text.size(), '\0');
         unique_fd file(tvk_open(path, O_RDONLY));
-        ssize_t length = read_all_at(file.get(), found.data(), found.size(), note.file_size);
+        ssize_t length = read_all_at(file.get(), found.data(), found.size(), last->file_size);
         if (length > 0 && text.starts_with(std::string_view(found).substr(0, length)))
             return length;
     }
     struct stat status {};
-    note = {cur_pos_, tvk_stat(path, status) == 0 ? status.st_size : 0};
-    if (!write_all_at(note_file.get(), &note, sizeof note, 0))
+    last = {cur_pos_, tvk_stat(path, status) == 0 ? status.st_size : 0};
+    if (!write_all_at(notes.get(), &*last, sizeof *last, end) || !sync_file(notes.get()))
         log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env.h"
+#include "finalize/ticket.h"
 #include "finalize/worker.h"
 
 namespace {
@@ -60,6 +61,21 @@ std::optional<std::vector<finalize_row_t>> finalize_read_job_list() {
         else
             LogPrint(1, "read_job_group_foreach: WARNING: id null\n");
     });
+    return rows;
+}
+
+std::vector<finalize_row_t> finalize_watch_job_list() {
+    std::vector<finalize_row_t> rows = finalize_read_job_list().value_or(std::vector<finalize_row_t>());
+    const std::unordered_map<std::string, int> states = finalize_all_statuses();
+    for (finalize_row_t &row : rows) {
+        const auto state = states.find(row.jobid);
+        if (state != states.end() && state->second != FINALIZE_RUNNING)
+            row.status = state->second;
+        else if (row.status == FINALIZE_WAIT && row.action) // only a job that has been started has one
+            row.status = FINALIZE_RUNNING;
+        if (row.status & FINALIZE_ENDED)
+            row.rank = 0;
+    }
     return rows;
 }
 

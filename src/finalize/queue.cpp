@@ -4,19 +4,20 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/process/aside.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
+#include "finalize/destination.h"
 
 #include <algorithm>
 #include <climits>
-#include <fcntl.h>
-#include <sys/file.h>
 
 using enum finalize_marker;
 
 namespace {
 
-constexpr int last_rank = INT_MAX; // until the ranks are closed
+constexpr int last_rank = INT_MAX;               // until the ranks are closed
+constexpr std::chrono::seconds between_looks{5}; // for folders that are missing
 
 // The state that a marker stands for when no worker runs.
 constexpr std::pair<finalize_marker, int> marker_states[] = {
@@ -53,6 +54,15 @@ void read_image_path(finalize_row_t &row, finalize_marker marker) {
         row.image_path = tvk_path_to_unix(request->image_path);
 }
 
+std::string waits_for_path(const finalize_row_t &row, const std::string &path) {
+    if (path.empty())
+        return lingo_get_string("finalize", "The server of its pages or finalize path does not answer.");
+    if (path == row.capture_path)
+        return finalize_err_str(FINALIZE_ERR_NO_CAPTURES);
+    return lingo_sym_get_str({{"PATH", path}}, "finalize",
+                             "The finalize path %PATH% is missing. Is its disk or network share connected?");
+}
+
 } // namespace
 
 finalize_queue::~finalize_queue() {
@@ -65,8 +75,10 @@ finalize_queue::~finalize_queue() {
         if (row.status == FINALIZE_ABORTED)
             finalize_marker_remove(row.jobid, {job});
     }
-    if (loaded_ && !finalize_write_job_list(rows_))
+    if (loaded_ && owner_.holds() && !finalize_write_job_list(rows_))
         LogPrint(1, "tvk_finalize_write_jobs: ERROR write job list\n");
+    if (emptying_.valid())
+        emptying_.wait_for(ktl::patience); // the next start deletes the rest
 }
 
 const finalize_row_t *finalize_queue::find(cstr jobid) const {
@@ -78,16 +90,37 @@ finalize_row_t *finalize_queue::row_of(cstr jobid) {
     return const_cast<finalize_row_t *>(find(jobid));
 }
 
-// Two workers on one job would remove each other's outputs. Where files cannot be locked, it is taken on
-// trust.
-bool finalize_queue::take_ownership() {
-    ownership_.reset(
-        tvk_open(gen_path({KTL_ENV->path_finalize_jobs, "job-list-owner"}), O_RDWR | O_CREAT, 0666));
-    return !ownership_ || ::flock(ownership_.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+// Another program runs it.
+void finalize_queue::watch() {
+    std::vector<finalize_row_t> listed = finalize_watch_job_list();
+    for (const finalize_row_t &row : std::vector(rows_))
+        if (std::ranges::find(listed, row.jobid, &finalize_row_t::jobid) == listed.end())
+            erase_row(row.jobid);
+    listed.swap(rows_);
+    for (const finalize_row_t &row : rows_)
+        if (std::ranges::find(listed, row) == listed.end())
+            observer_.row_changed(row);
+}
+
+// Another machine has taken it over. The job that runs here goes on there, so its markers stay.
+void finalize_queue::let_go() {
+    LogPrint(1, "finalize queue: it has gone to another machine\n");
+    worker_.reset();
+    std::lock_guard guard(reports_mutex_);
+    reports_.clear();
+    loaded_ = false;
+    owner_.release();
+}
+
+void finalize_queue::take_over() {
+    if (!loaded_ && owner_.take_over())
+        load();
 }
 
 void finalize_queue::load() {
     loaded_ = true;
+    for (const finalize_row_t &row : std::vector(rows_)) // that it has watched
+        erase_row(row.jobid);
     if (std::optional<std::vector<finalize_row_t>> listed = finalize_read_job_list())
         rows_ = std::move(*listed);
     else
@@ -97,7 +130,7 @@ void finalize_queue::load() {
     for (finalize_row_t &row : rows_) {
         if (row.status == FINALIZE_ABORTED) // and killed before its worker had ended
             if (auto left = finalize_read_ticket(row.jobid, job);
-                left && left->create_time == row.create_time)
+                left && left->create_time == row.create_time && !left->output_complete)
                 finalize_marker_remove(row.jobid, {job});
         auto state = std::ranges::find_if(marker_states, [&](auto candidate) {
             return finalize_marker_exists(row.jobid, candidate.first);
@@ -106,6 +139,8 @@ void finalize_queue::load() {
             read_image_path(row, state->first);
             set_status(row, state->second);
         }
+        if (row.status == FINALIZE_WAIT)
+            row.action = 0; // whoever watches would take it for running
         observer_.row_changed(row);
     }
     for (auto [marker, status] : marker_states)
@@ -117,8 +152,10 @@ void finalize_queue::load() {
 }
 
 void finalize_queue::check_new_jobs() {
-    if (!loaded_ && !take_ownership())
-        return;
+    if (loaded_ && !owner_.holds())
+        let_go();
+    if (!loaded_ && !owner_.take())
+        return watch();
     if (!loaded_)
         load();
     for (const std::string &jobid : finalize_marked_jobs(ticket))
@@ -126,7 +163,29 @@ void finalize_queue::check_new_jobs() {
     for (const std::string &jobid : finalize_marked_jobs(modified))
         if (finalize_row_t *row = row_of(jobid); row && row->status & FINALIZE_ENDED & ~FINALIZE_MODIFIED)
             set_status(*row, FINALIZE_MODIFIED);
+    look_for_paths();
     empty_trash();
+}
+
+// A server that does not answer holds one thread, however often this is called.
+void finalize_queue::look_for_paths() {
+    if (found_paths_.valid() && ktl::is_done(found_paths_))
+        for (const std::string &jobid : found_paths_.get())
+            if (finalize_row_t *row = row_of(jobid); row && row->status == FINALIZE_WAIT)
+                set_status(*row, FINALIZE_WAIT);
+    const auto now = std::chrono::steady_clock::now();
+    std::vector<std::string> waiting;
+    for (const finalize_row_t &row : rows_)
+        if (!row.waits_for.empty())
+            waiting.push_back(row.jobid);
+    if (waiting.empty() || found_paths_.valid() || now < next_look_)
+        return;
+    next_look_ = now + between_looks;
+    found_paths_ = ktl::run_aside([waiting]() mutable {
+        std::erase_if(waiting,
+                      [](const std::string &jobid) { return !finalize_missing_path(jobid).empty(); });
+        return waiting;
+    });
 }
 
 void finalize_queue::pick_up(const std::string &jobid) {
@@ -165,6 +224,7 @@ void finalize_queue::erase_row(const std::string &jobid) {
 
 void finalize_queue::set_status(finalize_row_t &row, int status) {
     row.status = status;
+    row.waits_for.clear();
     if (status & FINALIZE_ENDED)
         row.rank = 0;
     else if (row.rank <= 0)
@@ -177,7 +237,6 @@ void finalize_queue::set_status(finalize_row_t &row, int status) {
     observer_.row_changed(row);
 }
 
-// Only rank 1 starts by itself, so a gap would hold up every job behind it.
 void finalize_queue::close_ranks() {
     std::vector<finalize_row_t *> queued;
     for (finalize_row_t &row : rows_)
@@ -190,6 +249,8 @@ void finalize_queue::close_ranks() {
 }
 
 void finalize_queue::save() {
+    if (!loaded_) // it has just gone to another machine, and so has the list
+        return;
     close_ranks();
     if (finalize_write_job_list(rows_))
         told_.erase("/list");
@@ -205,26 +266,28 @@ void finalize_queue::tell_once(const std::string &subject, lingo_text text, bool
 }
 
 void finalize_queue::start_jobs() {
-    const finalize_row_t *holder = find(held_by_);
-    if (!start_auto || (holder && holder->status == FINALIZE_PAUSE))
+    if (!start_auto || !loaded_ || worker_)
         return;
-    auto first = std::ranges::find(rows_, 1, &finalize_row_t::rank);
-    if (!worker_ && first != rows_.end() && first->status == FINALIZE_WAIT)
+    finalize_row_t *first = nullptr;
+    for (finalize_row_t &row : rows_)
+        if (row.status == FINALIZE_WAIT && row.waits_for.empty() && (!first || row.rank < first->rank))
+            first = &row;
+    if (first)
         start(*first);
 }
 
 void finalize_queue::start_job(cstr jobid) {
     finalize_row_t *row = row_of(jobid);
-    if (!row || worker_)
+    if (!row || !loaded_)
         return;
-    held_by_.clear();
     if (row->status == FINALIZE_PAUSE) {
         finalize_marker_move(jobid, paused, job);
         row->rank = last_rank;
+        row->action = 0;
         set_status(*row, FINALIZE_WAIT);
         save();
     }
-    if (row->status == FINALIZE_WAIT)
+    if (row->status == FINALIZE_WAIT && !worker_)
         start(*row);
 }
 
@@ -243,10 +306,19 @@ void finalize_queue::pause_job(cstr jobid) {
         worker_->stop(FINALIZE_THREAD_PAUSE);
 }
 
-void finalize_queue::abort_job(cstr jobid) {
+bool finalize_queue::deletion_has_begun(cstr jobid) const {
+    return std::ranges::any_of(std::initializer_list{job, paused}, [&](finalize_marker marker) {
+        const std::optional<finalize_ticket_t> ticket = finalize_read_ticket(jobid, marker);
+        return ticket && ticket->output_complete;
+    });
+}
+
+bool finalize_queue::abort_job(cstr jobid) {
     finalize_row_t *row = row_of(jobid);
-    if (!row || row->status & FINALIZE_ENDED)
-        return;
+    if (!row || !loaded_ || row->status & FINALIZE_ENDED)
+        return true;
+    if (deletion_has_begun(jobid))
+        return false;
     // The markers keep everybody out of the job until its worker has left it.
     if (runs(jobid))
         worker_->stop(FINALIZE_THREAD_STOP);
@@ -256,23 +328,28 @@ void finalize_queue::abort_job(cstr jobid) {
     set_status(*row, FINALIZE_ABORTED);
     save();
     start_jobs();
+    return true;
 }
 
 bool finalize_queue::remove_job(cstr jobid) {
     const finalize_row_t *row = find(jobid);
-    if (!row || runs(jobid) || row->status == FINALIZE_DELETE_JOB)
-        return !row;
+    if (!row || !loaded_)
+        return true;
+    if (runs(jobid) || row->status == FINALIZE_DELETE_JOB
+        || (!(row->status & FINALIZE_ENDED) && deletion_has_begun(jobid)))
+        return false;
     discard(jobid.str());
     save();
     return true;
 }
 
 void finalize_queue::clear_list() {
+    if (!loaded_)
+        return;
     for (const finalize_row_t &row : std::vector(rows_))
         if (row.status & FINALIZE_ENDED && !runs(row.jobid))
             discard(row.jobid);
-    if (loaded_)
-        save();
+    save();
 }
 
 void finalize_queue::discard(const std::string &jobid) {
@@ -286,13 +363,12 @@ void finalize_queue::discard(const std::string &jobid) {
 }
 
 void finalize_queue::empty_trash() {
-    bool is_busy =
-        emptying_.valid() && emptying_.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+    const bool is_busy = emptying_.valid() && !ktl::is_done(emptying_);
     if (is_busy || !std::exchange(has_trash_, false) || !tvk_exists(trash_path()))
         return;
     std::vector<std::string> names = dir_list(trash_path()).value_or(std::vector<std::string>());
     if (!names.empty())
-        emptying_ = std::async(std::launch::async, [trash = trash_path(), names] {
+        emptying_ = ktl::run_aside([trash = trash_path(), names] {
             for (const std::string &name : names)
                 del_dir(gen_path({trash, name}));
         });
@@ -335,6 +411,12 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
     case FINALIZE_REPORT_EXEC:
         row.action = report.code;
         read_image_path(row, job); // the build has found it out
+        save();                    // for those who watch
+        break;
+    case FINALIZE_REPORT_NO_PATH:
+        set_status(row, FINALIZE_WAIT);
+        row.waits_for = waits_for_path(row, report.path);
+        observer_.job_waits(row);
         break;
     case FINALIZE_REPORT_CREATE_PROGRESS:
     case FINALIZE_REPORT_EXEC_PROGRESS: {
@@ -361,7 +443,6 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
     case FINALIZE_REPORT_PAUSE:
         if (!report.last) // the worker may still need its marker
             return;
-        held_by_ = row.jobid;
         return end_job(row, FINALIZE_PAUSE, paused);
     }
     observer_.row_changed(row);
@@ -375,13 +456,16 @@ void finalize_queue::end_job(finalize_row_t &row, int status, finalize_marker ma
 }
 
 void finalize_queue::worker_ended() {
-    const finalize_row_t row = *find(worker_->jobid());
+    finalize_row_t &ended = *row_of(worker_->jobid());
     worker_.reset();
-    if (row.status == FINALIZE_ABORTED)
-        finalize_marker_remove(row.jobid, {job});
+    if (ended.status == FINALIZE_ABORTED)
+        finalize_marker_remove(ended.jobid, {job});
+    if (ended.status == FINALIZE_RUNNING) // it has found that the queue is not ours any more
+        set_status(ended, FINALIZE_WAIT);
+    const int status = ended.status;
     check_new_jobs(); // one that has just come keeps the machine awake
     start_jobs();
     save();
-    if (!worker_ && row.status != FINALIZE_PAUSE)
+    if (!worker_ && status != FINALIZE_PAUSE)
         observer_.ran_dry();
 }

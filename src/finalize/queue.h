@@ -1,15 +1,17 @@
 // The finalize queue: takes tickets in, runs one job at a time in the order of their ranks, and keeps the
 // markers and the job list in step with what its worker reports.
 //
-// It belongs to one thread. Of several programs only one runs the queue; the others take over when it ends.
+// It belongs to one thread. Of several programs only one runs the queue; the others watch it, and take over
+// when it ends.
 #pragma once
 
-#include "base/core/file_io.h"
 #include "base/text/lingo.h"
 #include "finalize/job_list.h"
+#include "finalize/queue_owner.h"
 #include "finalize/ticket.h"
 #include "finalize/worker.h"
 
+#include <chrono>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -24,6 +26,7 @@ public:
     virtual void row_changed(const finalize_row_t &) {} // or added
     virtual void row_removed(const std::string & /*jobid*/) {}
     virtual void job_failed(const finalize_row_t &, int /*result*/) {}
+    virtual void job_waits(const finalize_row_t &) {} // its `waits_for` tells why, and others go on
     // A job has ended and no other has started.
     virtual void ran_dry() {}
     // Translated; told once, not at every look.
@@ -44,19 +47,24 @@ public:
     // Takes in new tickets and notes edited jobs. The first look loads the queue as it was left. The
     // temporary files of removed jobs are deleted from here on, by a thread of their own.
     void check_new_jobs();
-    // Starts the job of rank 1 if it waits, unless the start is by hand or a job has just been paused.
+    // Starts the first job that can go on, unless the start is by hand.
     void start_jobs();
     void apply_reports();
 
-    // What an operator asks for a job. Each does nothing where it does not apply.
-    void start_job(cstr jobid); // a paused one takes the last rank
+    // What an operator asks for a job. Each does nothing where it does not apply, and where another program
+    // runs the queue.
+    void start_job(cstr jobid); // a paused one takes the last rank, and waits for a job that runs
     void pause_job(cstr jobid);
-    void abort_job(cstr jobid);
-    bool remove_job(cstr jobid); // false while it runs
+    bool abort_job(cstr jobid);  // false when its deletion has begun: half a job would remain
+    bool remove_job(cstr jobid); // the same, and while it runs
     void clear_list();           // removes all that have ended
 
-    // False while another program runs the queue.
+    // False while another program runs the queue. The rows are then what that has noted.
     bool is_loaded() const { return loaded_; }
+    // The machine of that program; empty for this one.
+    const std::string &other_host() const { return owner_.other_host(); }
+    // For an operator who knows that it does not work there any more.
+    void take_over();
     bool is_running() const { return worker_ != nullptr; }
     const std::vector<finalize_row_t> &rows() const { return rows_; }
     // Valid until the queue is next changed.
@@ -65,8 +73,11 @@ public:
 private:
     finalize_row_t *row_of(cstr jobid);
     bool runs(cstr jobid) const { return worker_ && jobid == worker_->jobid(); }
-    bool take_ownership();
     void load();
+    void watch();
+    void let_go();
+    void look_for_paths();
+    bool deletion_has_begun(cstr jobid) const;
     void pick_up(const std::string &jobid);
     void add_row(const std::string &jobid, finalize_marker marker, int status);
     void erase_row(const std::string &jobid);
@@ -83,13 +94,14 @@ private:
     void tell_once(const std::string &subject, lingo_text text, bool is_error);
 
     finalize_observer &observer_;
-    ktl::unique_fd ownership_;
+    finalize_queue_owner owner_;
     bool loaded_ = false;
     std::vector<finalize_row_t> rows_;
-    std::string held_by_; // the job whose pause holds the others up
     std::set<std::string> told_;
     bool has_trash_ = true; // an earlier program may have left some
     std::future<void> emptying_;
+    std::future<std::vector<std::string>> found_paths_; // the jobs that need wait no longer
+    std::chrono::steady_clock::time_point next_look_;
 
     std::mutex reports_mutex_;
     std::vector<finalize_status_t> reports_;

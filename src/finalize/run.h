@@ -1,12 +1,18 @@
 // One run of a command file; shared by the sources of the interpreter only.
+//
+// The position file tells how far a run came. That holds while the same machine has not been started anew,
+// since only the program ended then. After a power cut, or on another workstation, all outputs since the safe
+// position are made again. Times and sizes never tell whether an output is whole.
 #pragma once
 
 #include "base/files/tvk_lock.h"
 #include "base/list-file/file_list.h"
 #include "finalize/command_file.h"
 #include "finalize/exec.h"
+#include "finalize/removal_list.h"
 #include "finalize/ticket.h"
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <set>
@@ -23,17 +29,13 @@ public:
 
 private:
     // exec.cpp: the course of a run
+    int attempt(const std::function<void()> &work);
     void run_statements();
     void run_statement(const statement_t &statement);
+    void break_off(int result);
     void test_stop();
     void end_if_interrupted();
     void fail_for_collected_errors();
-    void read_pos();
-    void save_pos();
-    bool recovered() const { return cur_pos_ <= crash_pos_; }
-    bool after_power_cut() const;
-    bool is_whole(cstr output) const;
-    bool skip_recovered(const char *operation, bool is_done = true);
     bool note_in_ticket(const std::function<int(ktl_cfg_handle_t)> &set) const;
     void finish_job_files();
     void move_logs_to_tmp();
@@ -41,21 +43,46 @@ private:
     std::string job_tmp_path() const;
 
     void start(cstr list);
+    void set_page(const std::string &id);
     void abort_lock();
+    void begin_deletion();
+    void check_queue() const;
     void finish();
     bool change_list_flags(std::uint32_t set, std::uint32_t clear);
     std::string image_in_slot(int slot, int error);
+
+    // exec_position.cpp: what is done, and outlasts a kill or a power cut
+    void read_pos();
+    void find_taken_files();
+    void note_pos(int position);
+    void save_pos();
+    void make_safe();
+    [[nodiscard]] bool note_safe_pos(int position);
+    void begin_outputs();
+    bool recovered() const { return cur_pos_ <= done_pos_; }
+    bool skip_recovered(const char *operation, bool is_done = true);
+    bool skip_output(const char *operation, const std::string &file);
+    // With a batch script a page is one step, else each statement.
+    bool in_step() const { return !cstr(head_.batch_file).empty() && !srcid_.empty(); }
+    void set_aside(const std::string &file);
+    void put_back(const std::string &file);
 
     // exec_destination.cpp
     void open_destination();
     void check_destination() const;
     void begin_output(const std::string &file, const std::string &folder, bool is_text);
+    void remove_broken_copies(const std::string &folder) const;
     void check_outputs(bool captures_go);
+    void note_delivery(bool is_complete);
+    void write_delivery() const;
+    using files_by_number = std::map<std::pair<dev_t, ino_t>, std::string>;
+    void remove_leftovers(const files_by_number &outputs);
 
     // exec_files.cpp
     bool make_folder(const std::string &folder);
     bool make_folder_for(const std::string &file, bool is_text = false);
     void sync_written();
+    std::string source_of(const statement_t &statement);
     void transfer(const statement_t &statement);
     void copy_folder(const std::string &src, const std::string &dst);
     void create_dir(const std::string &folder);
@@ -71,12 +98,12 @@ private:
     int run_program(const std::vector<std::string> &args, cstr logfile);
     void batch(const statement_t &statement);
     void quote_output(const char *operation, const std::string &text);
-    std::string repeated_call_file() const;
-    void drop_repeated_call();
 
-    const std::string jobid_, capture_path_;
-    const std::string noted_folder_; // the identity of the outputs' folder for an earlier run
-    const int merge_;
+    const std::string jobid_;
+    finalize_ticket_t ticket_;
+    const std::string capture_path_, place_; // the second is finalize_run_folder()
+    const bool owns_captures_;               // else they are not deleted, whatever a statement says
+    const bool resumes_;                     // an earlier run has begun to write
     const finalize_stop_test_t &stop_test_;
     const stop_flag *interrupt_;
     const bool collect_errors_;
@@ -85,11 +112,18 @@ private:
     std::unique_ptr<tvk_lock_t> lock_;  // until the job is deleted
     std::unique_ptr<file_list_t> list_; // between start and finish
 
-    int cur_pos_ = 0;            // of the statement at hand
-    int crash_pos_ = -1;         // of the last one that an earlier run completed
-    std::time_t crash_time_ = 0; // when it did
-    bool saved_pos_ = false;     // this run has completed one beyond that
+    int cur_pos_ = 0;      // of the statement at hand
+    int done_pos_ = -1;    // of the last one whose work is there, from an earlier run
+    int reached_pos_ = -1; // of the last one that an earlier run completed, whatever became of its work
+    int noted_pos_ = -1;   // in the position file
+    std::map<std::string, int> taken_; // files that statements of an earlier run moved or deleted, and where
+    std::chrono::steady_clock::time_point next_sync_;
+    bool writes_ = false;      // outputs
+    bool has_cleared_ = false; // the way for them
     bool started_ = false;
+    bool deletes_ = false;           // the job; from then on it goes to its end
+    std::set<std::string> step_;     // the files that the step at hand has come to
+    std::vector<std::string> aside_; // those in whose place another stood, which waits beside them
     int image_pos_ = 0;
     std::string srcid_;  // the page that the statements are about
     std::string output_; // of the last outside program
@@ -100,6 +134,7 @@ private:
 
     unique_fd destination_;      // the outputs' folder, until they are complete
     bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
+    removal_list delivery_;
     std::unordered_set<std::string> final_outputs_;  // other files are only steps on the way
     std::set<std::string> outputs_, output_folders_; // that the run has come to
 };

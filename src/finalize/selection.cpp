@@ -8,15 +8,24 @@
 #include "common/ktl_home.h"
 #include "finalize/status.h"
 #include "finalize/ticket.h"
+#include "image/tvk_img_check.h"
 
 #include <algorithm>
 #include <set>
+#include <thread>
 
 namespace ktl::finalize {
 
 namespace {
 
-std::string conversion_options(const std::string &extension, cstr settings) {
+bool has_one_bit(cstr image) {
+    const tiff_ptr tiff(tvk_read_img_format(image) == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
+    std::uint16_t bits = 1, samples = 1;
+    return tiff && TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits)
+           && TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples) && bits * samples == 1;
+}
+
+std::string conversion_options(const std::string &extension, cstr settings, cstr image) {
     min_lex_msg_t fields = min_lex_split_msg(settings, '+', ':');
     std::string compression =
         min_lex_split_msg_get_str(fields, extension == "pdf" ? "pdf_compr" : "tiff_compr", "none");
@@ -33,7 +42,11 @@ std::string conversion_options(const std::string &extension, cstr settings) {
     if (compression == "lzw" || compression == "deflate")
         return format(" -format tiff -compress %s %s -define tiff:predictor=1",
                       compression == "lzw" ? "lzw " : "zip ", colour);
-    const char *method = compression == "g4" ? "group4 " : compression == "jpeg" ? "jpeg " : "none";
+    // Scanners name Group 4 for pages of any kind; it would leave nothing but black of the others.
+    const bool fits_group4 = mode == "photo" || mode == "lineart" || has_one_bit(image);
+    const char *method = compression == "g4" && fits_group4 ? "group4 "
+                         : compression == "jpeg"            ? "jpeg "
+                                                            : "none";
     return format(" -format tiff -compress %s %s %s", method,
                   compression == "jpeg" ? " -colorspace sRGB " : "", colour);
 }
@@ -58,6 +71,11 @@ std::optional<std::set<std::pair<std::string, int>>> images_of(file_list_t &list
 
 std::unique_ptr<tvk_lock_t> lock_job(cstr capture_path, const job_log &log) {
     std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture_path);
+    // Who hands a job over lets go of it a moment later.
+    for (int tries = 0; lock->error == LOCK_ERR_LOCKED && tries < 20; tries++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        lock = img_list_lock(capture_path);
+    }
     // Any other failure passes: on a full disk a job has to be deleted all the more.
     if (lock->error == LOCK_ERR_LOCKED)
         log.fail(FINALIZE_ERR_JOB_OPEN, "ERROR: The job is open in another program");
@@ -120,7 +138,7 @@ bool covers_job(file_list_t &selected, cstr capture_path) {
     return wanted && done && std::ranges::includes(*done, *wanted);
 }
 
-std::optional<rescan_recovery_t> rescan_recovery(cstr info_file) {
+std::optional<rescan_recovery_t> rescan_recovery(cstr info_file, cstr image) {
     std::shared_ptr<ktl_cfg_t> info = ktl_cfg_open_read(info_file);
     if (!info || info->error || !ktl_cfg_search_item(&info->item, "settings")
         || !ktl_cfg_search_item(&info->item, "format_id"))
@@ -130,8 +148,8 @@ std::optional<rescan_recovery_t> rescan_recovery(cstr info_file) {
     if (extension.empty()
         || !std::ranges::all_of(extension, [](char c) { return is_letter(c) || is_digit(c); }))
         return std::nullopt;
-    return rescan_recovery_t{extension,
-                             conversion_options(extension, ktl_cfg_id_get_str(&info->item, "settings", ""))};
+    return rescan_recovery_t{
+        extension, conversion_options(extension, ktl_cfg_id_get_str(&info->item, "settings", ""), image)};
 }
 
 } // namespace ktl::finalize

@@ -32,7 +32,7 @@ struct rescan_recovery_t {
     std::string extension;
     std::string options; // for ImageMagick; those of a TIFF file when the extension is "pdf"
 };
-// None when the info file does not tell.
-std::optional<rescan_recovery_t> rescan_recovery(cstr info_file);
+// None when the info file of the scan does not tell. `image` is the page as it is now.
+std::optional<rescan_recovery_t> rescan_recovery(cstr info_file, cstr image);
 
 } // namespace ktl::finalize

@@ -10,6 +10,7 @@
 #include "common/modes.h"
 #include "finalize/command_file.h"
 #include "finalize/status.h"
+#include "job/job_files.h"
 
 #include <algorithm>
 #include <ctime>
@@ -103,6 +104,13 @@ void finalize_marker_remove(cstr jobid, std::initializer_list<finalize_marker> w
         tvk_unlink(finalize_marker_path(jobid, marker));
 }
 
+std::string finalize_run_folder(cstr jobid, const finalize_ticket_t &ticket) {
+    const bool deletes = ticket.output_complete || ticket.delete_job == FINALIZE_ONLY_DELETE;
+    return deletes && ktl::job_extent_of(jobid, ticket.capture_path) != ktl::job_extent::folder
+               ? gen_path({KTL_ENV->path_tmp, jobid})
+               : ticket.capture_path;
+}
+
 void finalize_mark_modified(cstr jobid) {
     if (finalize_marker_exists(jobid, ready))
         finalize_marker_move(jobid, ready, modified);
@@ -163,6 +171,8 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .ktl_user = text("FinalizeJob.KtlFinalizeUser"),
             .image_path = text(FINALIZE_KEY_IMAGE_PATH),
             .image_folder = text(FINALIZE_KEY_IMAGE_FOLDER),
+            .machine = text(FINALIZE_KEY_MACHINE),
+            .safe_position = number(FINALIZE_KEY_SAFE_POSITION),
             .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE),
             .outcome = number(FINALIZE_KEY_OUTCOME)};
 }

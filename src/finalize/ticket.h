@@ -54,12 +54,21 @@ struct finalize_ticket_t {
     // Added on the way
     std::string image_path;
     std::string image_folder; // which folder that was when a run began to write, see run.h
+    std::string machine;      // which computer wrote last, and since which start of it
+    int safe_position = 0;    // in the command file: what was made up to there outlasts a power cut
     int output_complete = 0;  // everything is made and on disk, and the deletion of the job has begun
     int outcome = 0;          // the state in which a run has ended well; the queue may not have heard of it
+
+    // Then the rest of the job's pages are in its captures or in an earlier delivery only.
+    bool takes_marked_pages() const {
+        return selection == FINALIZE_MARKED_IMAGES || selection == FINALIZE_MARKED_IMAGES_NORMAL;
+    }
 };
 
 inline constexpr const char *FINALIZE_KEY_IMAGE_PATH = "FinalizeJob.ImagePath";
 inline constexpr const char *FINALIZE_KEY_IMAGE_FOLDER = "FinalizeJob.ImageFolder";
+inline constexpr const char *FINALIZE_KEY_MACHINE = "FinalizeJob.Machine";
+inline constexpr const char *FINALIZE_KEY_SAFE_POSITION = "FinalizeJob.SafePosition";
 inline constexpr const char *FINALIZE_KEY_OUTPUT_COMPLETE = "FinalizeJob.OutputComplete";
 inline constexpr const char *FINALIZE_KEY_OUTCOME = "FinalizeJob.Outcome";
 
@@ -70,6 +79,9 @@ std::vector<std::string> finalize_marked_jobs(finalize_marker marker);
 // Failures are logged.
 bool finalize_marker_move(cstr jobid, finalize_marker from, finalize_marker to);
 void finalize_marker_remove(cstr jobid, std::initializer_list<finalize_marker> markers);
+// Where a run keeps its command file and its logs: the job's capture folder, unless that is to be deleted and
+// holds no job of that id, or none any more.
+std::string finalize_run_folder(cstr jobid, const finalize_ticket_t &ticket);
 // A finalized job counts as edited from here on: what was delivered may lack something of it.
 void finalize_mark_modified(cstr jobid);
 

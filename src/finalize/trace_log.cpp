@@ -65,13 +65,16 @@ bool trace_log::compute(piece which, int pos) {
     return computed;
 }
 
-void trace_log::write(piece which, int position) {
-    std::string name = format("%s-%02d", script_.text("file_id").c_str(), which);
+trace_log::text_piece trace_log::text_of(piece which) const {
+    return {script_.text("file_id"), script_.text(format("__var_trace_log_%s__", piece_names[which]))};
+}
+
+void trace_log::write(piece which, int position, const text_piece &text) {
+    std::string name = format("%s-%02d", text.file_id.c_str(), which);
     std::string path = gen_path({parts_folder(), name});
     if (std::string folder = *tvk_split_path(path); folder != made_folder_ && cre_dir(nullptr, folder) == 0)
         made_folder_ = folder;
-    std::string text = script_.text(format("__var_trace_log_%s__", piece_names[which])) + '\n';
-    if (tvk_write_mem_to_file(path, text, O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
+    if (tvk_write_mem_to_file(path, text.text + '\n', O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
         log_.fail(FINALIZE_ERR_WRITE, "trace_write: Error open >%s<", path.c_str());
     name_multi_page_list_append(*script_, list_id, name, std::clamp(position, 0, last_position) * 10 + which);
     has_prefix_ |= which == prefix;
@@ -83,42 +86,52 @@ void trace_log::start() {
     name_multi_page_list_prepend(*script_, list_id, call, 0);
     for (piece which : {prefix, entry_prefix})
         if (only_schema_ && compute(which, 0))
-            write(which, 0);
+            write(which, 0, text_of(which));
 }
 
 void trace_log::add_page(int pos, bool is_last_page) {
     if (only_schema_)
         return;
-    int number = script_.number("page_number") - script_.number("numbering_offset");
-    int pages = pages_per_entry(script_), entries = entries_per_group(script_);
-    bool has_entry_prefix = compute(entry_prefix, pos);
-    bool has_entry = compute(entry, pos);
-    bool has_entry_postfix = compute(entry_postfix, pos);
+    const int number = script_.number("page_number") - script_.number("numbering_offset");
+    page_pieces page{number, {}};
+    for (piece which : {entry_prefix, entry, entry_postfix})
+        if (compute(which, pos))
+            page.pieces.emplace(which, text_of(which));
+    pages_.push_back(std::move(page));
     if (number == 0 && !has_prefix_ && compute(prefix, pos))
-        write(prefix, 0);
+        write(prefix, 0, text_of(prefix));
     if (is_last_page) {
         if (!has_prefix_ && compute(prefix, pos)) // the page numbered first was a placeholder
-            write(prefix, 0);
+            write(prefix, 0, text_of(prefix));
         if (compute(postfix, pos))
-            write(postfix, last_position);
+            write(postfix, last_position, text_of(postfix));
     }
-    if ((number + 1) % pages != 0)
-        return;
+}
 
-    int place = entries ? number / pages : number;
-    bool is_last = place == script_.number("images") / pages - 1;
-    if (has_entry_prefix && entries && place % entries == 0)
-        write(entry_prefix, place);
-    if (has_entry)
-        write(entry, place);
-    if (has_entry_postfix && entries && (is_last || (place + 1) % entries == 0))
-        write(entry_postfix, place);
+// A numbering order may leave gaps, so only the order of the numbers tells which pages belong together.
+void trace_log::write_entries() {
+    std::ranges::stable_sort(pages_, {}, &page_pieces::number);
+    const int pages = pages_per_entry(script_), entries = entries_per_group(script_);
+    const int count = int(pages_.size()) / pages;
+    for (int place = 0; place < count; place++) {
+        const page_pieces &page = pages_[std::size_t(place + 1) * pages - 1];
+        auto write_known = [&](piece which) {
+            if (auto text = page.pieces.find(which); text != page.pieces.end())
+                write(which, place, text->second);
+        };
+        if (entries && place % entries == 0)
+            write_known(entry_prefix);
+        write_known(entry);
+        if (entries && (place == count - 1 || (place + 1) % entries == 0))
+            write_known(entry_postfix);
+    }
 }
 
 void trace_log::end() {
+    write_entries();
     for (piece which : {entry_postfix, postfix})
         if (only_schema_ && compute(which, last_position))
-            write(which, last_position);
+            write(which, last_position, text_of(which));
     name_multi_page_list_append(*script_, list_id, "\"", 999999999);
 }
 

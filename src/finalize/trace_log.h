@@ -7,6 +7,9 @@
 #include "finalize/job_log.h"
 #include "finalize/job_script.h"
 
+#include <map>
+#include <vector>
+
 namespace ktl::finalize {
 
 // Every call may throw a failure.
@@ -28,8 +31,18 @@ public:
 private:
     enum piece : int { prefix = 1, entry_prefix, entry, entry_postfix, postfix };
 
+    struct text_piece {
+        std::string file_id, text;
+    };
+    struct page_pieces {
+        int number; // from 0, in the order of the job's names
+        std::map<piece, text_piece> pieces;
+    };
+
     bool compute(piece which, int pos);
-    void write(piece which, int position);
+    text_piece text_of(piece which) const; // as it was computed last
+    void write(piece which, int position, const text_piece &text);
+    void write_entries();
     std::string parts_folder() const;
 
     job_script &script_;
@@ -38,6 +51,7 @@ private:
     std::string folder_, file_;
     std::string made_folder_;
     bool has_prefix_ = false;
+    std::vector<page_pieces> pages_;
 };
 
 } // namespace ktl::finalize

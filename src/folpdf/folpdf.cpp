@@ -229,7 +229,13 @@ int folpdf_new_page(folpdf_t *p, const folpdf_page_t &page) {
     const std::uint32_t contents = p->objindex, colours = contents + 1, leaf = contents + 2,
                         resources = contents + 3, image = contents + 4, length = contents + 5;
 
-    std::string content = ktl::format("q %u 0 0 %u 0 0 cm /%s Do Q", page.pw, page.ph, name);
+    std::string matrix = ktl::format("%u 0 0 %u 0 0", page.pw, page.ph);
+    if (page.place) {
+        matrix.clear();
+        for (const double number : *page.place)
+            matrix += (matrix.empty() ? "" : " ") + ktl::format_double(number, 4);
+    }
+    std::string content = ktl::format("q %s cm /%s Do Q", matrix.c_str(), name);
     folpdf_stream(p, contents, ktl::format("  /Length %zu", content.size()), content);
 
     folpdf_obj(p, colours, colour_space(p, page), false);

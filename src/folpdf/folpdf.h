@@ -10,9 +10,11 @@
 #include "folpdf/obuffer.h"
 #include "image/tvk_bmp.h"
 
+#include <array>
 #include <cstdint>
 #include <ctime>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -45,7 +47,7 @@ enum : std::uint32_t { FOLPDF_PLAIN = 0, FOLPDF_TIFF = 7 };
 
 struct folpdf_page_t {
     std::uint32_t format = FOLPDF_PLAIN;
-    std::uint32_t pw = 0; // the page in user units; the image fills it
+    std::uint32_t pw = 0; // the page in user units
     std::uint32_t ph = 0;
     std::uint32_t w = 0; // the image in pixels
     std::uint32_t h = 0;
@@ -54,6 +56,7 @@ struct folpdf_page_t {
     double punit = 1;                            // a user unit in 1/72 inch
     std::span<const tvk_bmp_rgb_quad_t> palette; // for indexed images; empty: a built-in one of 216 colours
     bool minisblack = false;                     // a bitonal image's 0 is black
+    std::optional<std::array<double, 6>> place;  // the matrix of the image; none: it fills the page
 };
 
 struct folpdf_t {

@@ -30,7 +30,8 @@ struct jpeg_writer {
     ~jpeg_writer() { jpeg_destroy_compress(&jpeg); }
     jpeg_writer(const jpeg_writer &) = delete;
 
-    bool start(std::FILE *out, unsigned width, unsigned height, int channels, int x_density, int y_density) {
+    bool start(std::FILE *out, unsigned width, unsigned height, int channels, int x_density, int y_density,
+               bool subsampled) {
         if (setjmp(failed))
             return false;
         jpeg_create_compress(&jpeg);
@@ -41,6 +42,8 @@ struct jpeg_writer {
         jpeg.in_color_space = channels == 3 ? JCS_RGB : JCS_GRAYSCALE;
         jpeg_set_defaults(&jpeg);
         jpeg_set_quality(&jpeg, 95, TRUE);
+        if (!subsampled)
+            jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;
         if (x_density > 0 && y_density > 0) {
             jpeg.X_density = static_cast<UINT16>(x_density);
             jpeg.Y_density = static_cast<UINT16>(y_density);
@@ -68,11 +71,15 @@ bool convert(cstr src, cstr dst, bool whole_only) {
         return false;
     }
     std::uint16_t bits = 1, samples = 1;
+    std::uint16_t photometric = PHOTOMETRIC_RGB, across = 1, down = 1;
     float x_resolution = 0, y_resolution = 0;
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits);
     TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
     TIFFGetField(tiff.get(), TIFFTAG_XRESOLUTION, &x_resolution);
     TIFFGetField(tiff.get(), TIFFTAG_YRESOLUTION, &y_resolution);
+    TIFFGetField(tiff.get(), TIFFTAG_PHOTOMETRIC, &photometric);
+    if (photometric == PHOTOMETRIC_YCBCR)
+        TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_YCBCRSUBSAMPLING, &across, &down);
     int depth = bits * samples;
     if (depth != 24 && depth != 8)
         std::printf("tiff2jpeg: ERROR Colorspace  %d\n", depth);
@@ -87,7 +94,7 @@ bool convert(cstr src, cstr dst, bool whole_only) {
     jpeg_writer writer;
     if (!writer.start(out.stream(), rows.width, rows.height, channels,
                       static_cast<int>(std::lround(x_resolution)),
-                      static_cast<int>(std::lround(y_resolution))))
+                      static_cast<int>(std::lround(y_resolution)), across * down > 1))
         return false;
     auto row = std::make_unique<std::uint8_t[]>(std::size_t{rows.width} * channels);
     for (std::uint32_t y = 0; y < rows.height; y++) {

@@ -93,6 +93,11 @@ png_reader::png_reader(std::FILE *stream, bool keep_grey_bit) : decoder_(std::ma
         dpi_x = dpi(x);
         dpi_y = dpi(y);
     }
+    png_charp profile_name = nullptr;
+    png_bytep profile = nullptr;
+    png_uint_32 profile_size = 0;
+    if (png_get_iCCP(png, info, &profile_name, &count, &profile, &profile_size))
+        icc_profile.assign(reinterpret_cast<char *>(profile), profile_size);
     if (!set_transformations(png, info, bits == 1))
         return;
     channels = png_get_channels(png, info);

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+#include <string>
 #include <vector>
 
 class png_reader {
@@ -29,6 +30,7 @@ public:
     bool zero_is_white = false;                       // of a palette with one bit
     double dpi_x = 0, dpi_y = 0;                      // 0: the file does not say
     std::vector<std::array<std::uint8_t, 3>> palette; // red, green, blue; on white paper
+    std::string icc_profile;                          // empty when there is none
     std::size_t row_size = 0;
 
     // The next row from the top. False when the file is damaged or cut.

@@ -8,6 +8,8 @@
 #include <cstring>
 #include <new>
 #include <optional>
+#include <sys/mman.h>
+#include <unistd.h>
 
 namespace {
 
@@ -31,6 +33,17 @@ std::optional<std::size_t> memory_size(int width, int height, std::size_t bpl) {
         || __builtin_mul_overflow(bpl, static_cast<std::size_t>(height), &size) || size > PTRDIFF_MAX)
         return std::nullopt;
     return size;
+}
+
+// Many kernels give huge pages only on request, and a large picture takes longer to be mapped in small ones
+// than to be decoded. Without them it works as well.
+void ask_for_huge_pages(std::uint8_t *memory, std::size_t size) {
+    constexpr std::size_t large = 8 << 20;
+    if (size <= large)
+        return;
+    const std::size_t to_next_page =
+        -reinterpret_cast<std::uintptr_t>(memory) % std::size_t(::sysconf(_SC_PAGESIZE));
+    ::madvise(memory + to_next_page, size - to_next_page, MADV_HUGEPAGE);
 }
 
 bool get_bit(const std::uint8_t *line, std::int64_t i) {
@@ -60,6 +73,7 @@ std::shared_ptr<tvk_img_t> tvk_img_new(int width, int height, int bpp, int align
         ktl::report("tvk_img_new: ERROR not enough imgory exit(2)\n");
         return nullptr;
     }
+    ask_for_huge_pages(memory.get(), *size);
     std::shared_ptr<tvk_img_t> img(new tvk_img_t, destroy);
     img->imgTyp = typ;
     img->imgWidth = width;

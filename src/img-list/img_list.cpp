@@ -77,7 +77,9 @@ std::unique_ptr<file_list_t> img_list_open(cstr path) {
 std::unique_ptr<tvk_lock_t> img_list_lock(cstr capture) {
     // Not the list itself: it may be missing, and is replaced when it is rebuilt.
     const std::string file = gen_path({capture, "tmp", "job-open"});
-    if (make_folder_for(file))
+    if (capture.empty() || !tvk_exists(gen_path({capture, "job"})))
+        return tvk_lock_file(file, 0);
+    if (make_folder_for(capture, file))
         ktl::unique_fd(tvk_open(file, O_RDONLY | O_CREAT, 0666));
     return tvk_lock_file(file, 255);
 }

@@ -99,7 +99,7 @@ struct img_list_entry_t {
     std::int32_t side = 0;
     std::int32_t split_page = 0;
     std::int32_t split_count = 0;
-    std::int32_t split_group = 0; // the pages that were stored together share one
+    std::int32_t split_group = 0; // the pages that were stored together, as those of a sheet, share one
     std::int32_t group = 0; // of a part: the number of the saved version that it was cut from (page_files.h)
     std::uint32_t scan_time = 0;
     std::int32_t image_version = 0; // how many earlier versions are saved
@@ -107,6 +107,14 @@ struct img_list_entry_t {
     ktl::record_text<204> dst;      // the name that the operator gave it
 };
 static_assert(sizeof(img_list_entry_t) == 256);
+
+// Whether a scanner delivers `b` behind `a` out of one sheet: halves are counted down, each with its front
+// first. Two sheets may have the same second.
+template <class Image>
+bool follows_in_sheet(const Image &a, const Image &b) {
+    return a.scan_time == b.scan_time
+           && std::pair(-a.split_count, a.side) < std::pair(-b.split_count, b.side);
+}
 
 struct img_list_page_t {
     file_list_pos_t slot = 0;
@@ -116,7 +124,9 @@ struct img_list_page_t {
 // Null, with a log line, on failure; opening also refuses a list with records of other sizes.
 std::unique_ptr<file_list_t> img_list_create(cstr path, const img_list_head_t &head);
 std::unique_ptr<file_list_t> img_list_open(cstr path);
-// Keeps other programs from opening the job. `error` of the result tells whether it is held.
+// Whoever changes, copies or deletes a job holds this, and keeps other programs out. Only LOCK_ERR_LOCKED in
+// `error` refuses: a full disk, or one without locks, must not keep the operator from his pages. Nothing is
+// made in a folder without a subfolder "job", such as that of a disk that is off.
 std::unique_ptr<tvk_lock_t> img_list_lock(cstr capture);
 
 // Nothing, with a log line, when the record cannot be read.

@@ -27,6 +27,10 @@ bool is_cut_from(const img_list_entry_t &part, const img_list_entry_t &page, int
     return part.group >= version_number(page, version) && part.group < version_number(page, max_versions);
 }
 
+bool is_same_page(const img_list_page_t &a, const img_list_page_t &b) {
+    return a.slot == b.slot && std::memcmp(&a.entry, &b.entry, sizeof a.entry) == 0;
+}
+
 // True when that changed the word.
 bool set_bits(std::uint32_t &word, std::uint32_t bits, bool on) {
     const std::uint32_t wanted = on ? word | bits : word & ~bits;
@@ -35,7 +39,7 @@ bool set_bits(std::uint32_t &word, std::uint32_t bits, bool on) {
 
 } // namespace
 
-std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why) {
+std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why, bool rebuild) {
     auto fail = [&](open_error error) {
         LogPrint(1, "img_store: ERROR %s >%s<\n", error == open_error::in_use ? "job in use" : "open job",
                  capture.c_str());
@@ -56,7 +60,7 @@ std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why) {
     store->empty_trash();
     if (const std::string work = work_folder(capture); tvk_exists(work))
         del_dir(work);
-    if (!store->load()) {
+    if (rebuild || !store->load()) {
         if (img_list_recover(capture) != 0 || !store->load())
             return fail(open_error::failed);
         store->rebuilt_ = store->count() > 0;
@@ -69,23 +73,23 @@ std::unique_ptr<img_store> img_store::open(cstr capture, open_error *why) {
 
 img_store::~img_store() {
     abort();
-    take_back_commit();
-    empty_trash();
+    if (may_write())
+        empty_trash();
 }
 
 bool img_store::load() {
     list_ = img_list_open(ktl_gen_file_list_path(capture_));
-    auto head = list_ ? img_list_get_head(*list_) : std::nullopt;
-    auto pages = head ? img_list_get_pages(*list_) : std::nullopt;
-    std::set<std::string> ids;
-    auto is_sound = [&](const img_list_page_t &page) {
-        return page_id_number(page.entry.image.str()) && ids.insert(page.entry.image.str()).second
-               && page.entry.image_version >= 0 && page.entry.image_version <= max_versions;
-    };
-    if (!pages || head->next_id < 1 || !std::ranges::all_of(*pages, is_sound))
+    std::optional<page_list> list = read_pages(list_.get());
+    if (!list)
         return false;
-    head_ = *head;
-    pages_ = std::move(*pages);
+    const list_check check = check_list(capture_, *list);
+    if (!check.sound || !has_sound_links(*list_, list->pages)) {
+        LogPrint(1, "img_store: ERROR damaged list >%s<\n", list_->list.c_str());
+        return false;
+    }
+    head_ = list->head;
+    pages_ = std::move(list->pages);
+    newer_images_ = int(check.newer.size());
     return true;
 }
 
@@ -107,6 +111,24 @@ void img_store::find_messages() {
             std::ranges::binary_search(files, id + ".ktl-msg") && img_msg_present(capture_, id);
         return set_bits(page.flag, IMG_FLAG_MESSAGE, has_one);
     });
+}
+
+bool img_store::is_held() {
+    if (!tvk_exists(capture_))
+        return false;
+    if (lock_ && (!lock_->lock_fd || ktl::is_still_at(lock_->lock_fd.get(), lock_->lock_file)))
+        return true;
+    lock_.reset(); // first: on a share whose file numbers change it may still hold, and would refuse this
+    std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture_);
+    if (lock->error == LOCK_ERR_LOCKED)
+        return false;
+    const std::optional<page_list> list = read_pages(img_list_open(ktl_gen_file_list_path(capture_)).get());
+    if (!list || !std::ranges::equal(list->pages, pages_, is_same_page)) {
+        LogPrint(1, "img_store: ERROR another program has changed >%s<\n", capture_.c_str());
+        return false;
+    }
+    lock_ = std::move(lock);
+    return true;
 }
 
 int img_store::place_of(cstr id) const {
@@ -134,7 +156,7 @@ bool img_store::take_back_commit() {
 }
 
 bool img_store::write_list(const img_list_head_t &head, const std::function<bool()> &change) {
-    if (!take_back_commit())
+    if (!may_write())
         return false;
     file_list_begin(*list_);
     if (!change() || !img_list_set_head(*list_, head) || file_list_commit(*list_) != 0) {
@@ -212,7 +234,7 @@ void img_store::drop_deleted() {
 }
 
 bool img_store::insert_deleted(int place) {
-    if (transaction_ || !deleted_)
+    if (transaction_ || !deleted_ || !may_write())
         return false;
     place = std::clamp(place, 1, count() + 1);
     img_list_page_t page{0, deleted_->entry};

@@ -7,6 +7,7 @@
 
 #include "img-list/img_list.h"
 
+#include <ctime>
 #include <functional>
 #include <span>
 
@@ -14,7 +15,7 @@
 enum : int {
     IMG_MODE_APPEND = 1,
     IMG_MODE_INSERT = 2,         // before the current page
-    IMG_MODE_REPLACE = 3,        // the first in its stead, the others behind it
+    IMG_MODE_REPLACE = 3,        // in the stead of `replaced`, those beyond that behind it
     IMG_MODE_INSERT_DELETED = 4, // as insert
     IMG_MODE_VIRTUAL_RESCAN = 5, // as replace, but the page keeps its id, and what it was as a version
     IMG_MODE_BEHIND = 6          // as insert, but it belongs to the page before that place
@@ -62,15 +63,20 @@ bool img_store_is_slow(cstr capture, const img_data_t &data);
 class img_store {
 public:
     enum class open_error { in_use, failed };
-    // Makes the list of a new job and rebuilds one that is lost or damaged. Null when that fails, and when
-    // the job is open elsewhere.
-    static std::unique_ptr<img_store> open(cstr capture, open_error *why = nullptr);
+    // Makes the list of a new job and rebuilds one that is lost or damaged, or any when asked to. Null when
+    // that fails, and when the job is open elsewhere.
+    static std::unique_ptr<img_store> open(cstr capture, open_error *why = nullptr, bool rebuild = false);
     ~img_store(); // drops an open transaction and the deleted page
 
     const std::string &capture() const { return capture_; }
     const img_list_head_t &head() const { return head_; }
     const std::shared_ptr<file_list_t> &list() const { return list_; }
     bool was_rebuilt() const { return rebuilt_; }
+    // So many images were made after the list, which may come from a backup. Rebuilding it adds them.
+    int newer_images() const { return newer_images_; }
+    // Whether this program still has the job to itself. A disk or share that was off has forgotten that, and
+    // another program may have changed the job since: then, and without the disk, nothing can be written.
+    bool is_held();
     int count() const { return int(pages_.size()); }
     bool has(int place) const { return place >= 1 && place <= count(); }
     const img_list_entry_t &entry(int place) const { return pages_.at(std::size_t(place - 1)).entry; }
@@ -86,10 +92,9 @@ public:
     using mark = std::shared_ptr<const int>;
     mark keep_place(int place);
 
-    // The scan transaction: begin, then for every page new_image and its data, then commit or abort.
-    // Where the pages come from decides what is counted. A part was cut from the page that was rescanned
-    // last, as are all but the first page of a rescan.
-    enum class origin { scan, import, copy, part };
+    // The scan transaction: begin, then for every page new_image and its data, then commit or abort. A scan
+    // brings all pages of a sheet in one. Where the pages come from decides what is counted.
+    enum class origin { scan, import, copy };
     // False while one is open, and when the mode needs a page that is not at `place`.
     [[nodiscard]] bool begin(int mode, int place, origin from = origin::scan);
     [[nodiscard]] bool new_image(int format);
@@ -99,6 +104,13 @@ public:
     [[nodiscard]] int commit();
     void abort();
     bool in_transaction() const { return transaction_.has_value(); }
+    // The pages whose place the new ones take, which each inherit from one of them. A new sheet takes that of
+    // as many pages of the old one as it brings: a single image must not cost a good back.
+    struct range {
+        int first, count;
+    };
+    range replaced() const; // by the open transaction
+    range replaced(int place, int images) const;
     // A whole transaction, with the result of its commit.
     [[nodiscard]] int add(int mode, int place, std::span<const img_page_data_t> pages, origin from);
 
@@ -140,7 +152,8 @@ private:
         int mode, place;
         origin from;
         std::vector<new_page> pages;
-        std::vector<std::string> files; // stored so far
+        std::vector<std::string> files;                         // stored so far
+        std::uint32_t time = std::uint32_t(std::time(nullptr)); // for pages that bring none
 
         bool rescans() const { return mode == IMG_MODE_VIRTUAL_RESCAN; }
         bool replaces() const { return mode == IMG_MODE_REPLACE || rescans(); }
@@ -156,7 +169,8 @@ private:
     bool settle_pages() const;
     void find_messages();
     bool take_back_commit();
-    bool is_editable(int place) { return !transaction_ && has(place) && take_back_commit(); }
+    bool may_write() { return is_held() && take_back_commit(); }
+    bool is_editable(int place) { return !transaction_ && has(place) && may_write(); }
     file_list_pos_t slot_at(int place) const; // 0 behind the last page
     bool write_list(const img_list_head_t &head, const std::function<bool()> &change);
     // Applies `change` to the entries from `first` to `last`; it tells whether it changed one.
@@ -171,6 +185,7 @@ private:
     std::optional<undone> restore_version(int place, int version);
 
     bool inherit(new_page &page, const img_list_entry_t &old);
+    bool inherit_pages();
     bool write_info(new_page &page);
     bool finish_pages();
     img_list_head_t head_after_commit() const;
@@ -180,14 +195,14 @@ private:
     void drop_deleted();
 
     std::string capture_;
-    std::unique_ptr<tvk_lock_t> lock_;
+    std::unique_ptr<tvk_lock_t> lock_; // null when it was lost
     std::shared_ptr<file_list_t> list_;
     img_list_head_t head_;
     std::vector<img_list_page_t> pages_; // the whole list, so that no lookup walks the file
     bool rebuilt_ = false;
+    int newer_images_ = 0;
     bool half_committed_ = false; // the file is, or will be, ahead of head_ and pages_
     std::optional<transaction> transaction_;
     std::optional<deleted_page> deleted_;
     std::vector<std::weak_ptr<int>> marks_;
-    std::int32_t cut_from_ = 0; // by the last rescan; see img_list_entry_t
 };

@@ -11,15 +11,12 @@
 #include "img-name/img_msg.h"
 
 #include <atomic>
-#include <ctime>
 #include <fcntl.h>
 #include <ranges>
 
 using namespace ktl::pages;
 
 namespace {
-
-constexpr int last_id = 9999 * 1000 - 1;
 
 bool refuse(const char *step, const char *reason) {
     LogPrint(1, "img_store %s: ERROR %s\n", step, reason);
@@ -40,8 +37,8 @@ bool needs_copy(cstr capture, const img_data_t &data, struct stat &file) {
            && (!is_moved(data) || file.st_dev != folder.st_dev);
 }
 
-bool store_file(const img_data_t &data, const std::string &target) {
-    if (!make_folder_for(target))
+bool store_file(cstr capture, const img_data_t &data, const std::string &target) {
+    if (!make_folder_for(capture, target))
         return false;
     if (is_moved(data))
         return (data.action == IMG_ACTION_MOVE_SYNCED || img_store_sync_file(data.file))
@@ -51,18 +48,28 @@ bool store_file(const img_data_t &data, const std::string &target) {
            && (data.action == IMG_ACTION_COPY || img_store_sync_file(target));
 }
 
+// Whether two neighbours come from one sheet. In older jobs its images were stored one by one.
+bool share_sheet(const img_list_entry_t &a, const img_list_entry_t &b) {
+    const bool stored_together = a.split_group && a.split_group == b.split_group;
+    return !((a.flag | b.flag) & IMG_FLAG_PLACEHOLDER) && (stored_together || follows_in_sheet(a, b));
+}
+
+bool is_back_of(const img_list_entry_t &front, const img_list_entry_t &back) {
+    return follows_in_sheet(front, back) && front.split_count == back.split_count;
+}
+
 // Brings the contents to disk, and leaves that of the name to the caller.
 bool replace_contents(ktl_cfg_t &info, const std::string &file) {
     atomic_file output(file);
     return output.stream() && ktl_cfg_write_func(output.stream(), info) == KTL_CFG_OK
-           && std::fflush(output.stream()) == 0 && ::fsync(output.fd()) == 0 && !output.commit(false);
+           && std::fflush(output.stream()) == 0 && ktl::sync_file(output.fd()) && !output.commit(false);
 }
 
 } // namespace
 
 bool img_store_sync_file(cstr file) {
     ktl::unique_fd fd(tvk_open(file, O_RDONLY));
-    if (fd && (::fdatasync(fd.get()) == 0 || errno == EINVAL)) // not every file system can be asked
+    if (fd && ktl::sync_file(fd.get()))
         return true;
     LogPrint(1, "img_store_sync_file: ERROR >%s<: %s\n", file.c_str(), std::strerror(errno));
     return false;
@@ -71,7 +78,7 @@ bool img_store_sync_file(cstr file) {
 std::string img_store_tmp_file(cstr capture) {
     static std::atomic<unsigned> files;
     const std::string file = gen_path({work_folder(capture), std::to_string(++files)});
-    if (!make_folder_for(file))
+    if (!make_folder_for(capture, file))
         refuse("tmp_file", "no folder"); // its user finds out when it writes
     return file;
 }
@@ -101,7 +108,7 @@ bool img_store_stage(cstr capture, img_data_t &data) {
 bool img_store::begin(int mode, int place, origin from) {
     if (transaction_)
         return refuse("begin", "Image manager busy");
-    if (!take_back_commit())
+    if (!may_write())
         return false;
     const bool replaces = mode == IMG_MODE_REPLACE || mode == IMG_MODE_VIRTUAL_RESCAN;
     if (replaces && !has(place))
@@ -120,7 +127,7 @@ bool img_store::begin(int mode, int place, origin from) {
 }
 
 bool img_store::new_image(int format) {
-    if (!transaction_)
+    if (!transaction_ || !is_held())
         return refuse("new_image", "no transaction");
     img_list_entry_t page{.format = format, .split_group = head_.next_group};
     if (transaction_->rescans() && transaction_->pages.empty()) {
@@ -140,7 +147,7 @@ bool img_store::new_image(int format) {
 }
 
 bool img_store::put_data(const img_data_t &data) {
-    if (!transaction_ || transaction_->pages.empty())
+    if (!transaction_ || transaction_->pages.empty() || !is_held())
         return refuse("put_data", "no new image");
     img_list_entry_t &page = transaction_->pages.back().entry;
     if (data.typ == IMG_DATA_USER_NAME) {
@@ -161,7 +168,7 @@ bool img_store::put_data(const img_data_t &data) {
     if (!data.file)
         return data.typ == IMG_DATA_PREVIEW || data.typ == IMG_DATA_THUMBNAIL
                || data.typ == IMG_DATA_PAGE_INDEX || refuse("put_data", "no file");
-    if (!store_file(data, target))
+    if (!store_file(capture_, data, target))
         return refuse("put_data", ("store " + *data.file).c_str());
 
     transaction_->files.push_back(target);
@@ -177,6 +184,53 @@ bool img_store::put_data(const img_data_t &data) {
         page.split_page = data.split_page;
         page.split_count = data.split_count;
         page.scan_time = data.scan_time;
+    }
+    return true;
+}
+
+img_store::range img_store::replaced() const {
+    const transaction &open = *transaction_;
+    if (!open.replaces()) {
+        int place = open.place;
+        // A scan that goes before a back goes before its front: nothing lies between the two.
+        while (open.mode == IMG_MODE_INSERT && open.from == origin::scan && place > 1 && has(place)
+               && is_back_of(entry(place - 1), entry(place)))
+            place--;
+        return {place, 0};
+    }
+    const auto images = std::ranges::count_if(
+        open.pages, [](const new_page &page) { return page.entry.flag & IMG_FLAG_IMAGE; });
+    return replaced(open.place, open.from == origin::scan && !open.rescans() ? int(images) : 1);
+}
+
+img_store::range img_store::replaced(int place, int images) const {
+    int first = place, last = place;
+    if (images > 1) {
+        while (first > 1 && share_sheet(entry(first - 1), entry(first)))
+            first--;
+        while (last < count() && share_sheet(entry(last), entry(last + 1)))
+            last++;
+    }
+    const int taken = std::min(std::max(images, 1), last - first + 1);
+    return {std::min(place, last - taken + 1), taken};
+}
+
+// Placeholders that come with a scan have no part in it.
+bool img_store::inherit_pages() {
+    const auto is_image = [](const new_page &page) { return page.entry.flag & IMG_FLAG_IMAGE; };
+    const bool has_images = std::ranges::any_of(transaction_->pages, is_image);
+    auto [place, left] = replaced();
+    // What is left of the old sheet stays with the new one, so that both sides can be scanned again.
+    const img_list_entry_t *old = left ? &entry(place) : nullptr;
+    if (old && old->split_group && !transaction_->rescans() && !(old->flag & IMG_FLAG_PLACEHOLDER))
+        for (new_page &page : transaction_->pages)
+            page.entry.split_group = old->split_group;
+    for (new_page &page : transaction_->pages) {
+        if (left == 0 || (has_images && !is_image(page)))
+            continue;
+        if (!inherit(page, entry(place++)))
+            return false;
+        left--;
     }
     return true;
 }
@@ -198,12 +252,16 @@ bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
         for (int typ : {messages, int(IMG_DATA_PAGE_INDEX)}) {
             const std::string from = path_of(capture_, typ, old_id), to = path_of(capture_, typ, id);
             if (tvk_exists(from)
-                && (!make_folder_for(to) || tvk_copy_file(from, to, COPY_SHARED | COPY_KEEP_EXISTING) != 0))
+                && (!make_folder_for(capture_, to)
+                    || tvk_copy_file(from, to, COPY_SHARED | COPY_KEEP_EXISTING) != 0))
                 return false;
         }
     }
     page.typed_before = path_of(capture_, IMG_DATA_INFO,
                                 transaction_->rescans() ? version_id(id, old.image_version) : old_id);
+    // Its own name, not that of another page, which a scan may bring for all its images.
+    if (!page.user_name)
+        page.user_name = cstr(page_info_get(page.typed_before, "user_name")).not_empty();
     if (tvk_exists(path_of(capture_, messages, id))) {
         img_msg_delete(capture_, id, "FinalizeExec");
         if (img_msg_present(capture_, id))
@@ -214,12 +272,12 @@ bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
 
 bool img_store::write_info(new_page &page) {
     const std::string file = path_of(capture_, IMG_DATA_INFO, page.entry.image.str());
-    if (!make_folder_for(file))
+    if (!make_folder_for(capture_, file))
         return false;
     if (!page.entry.scan_time)
-        page.entry.scan_time = std::uint32_t(std::time(nullptr));
+        page.entry.scan_time = transaction_->time;
     std::shared_ptr<ktl_cfg_t> info = page_info_open(file);
-    for (const char *key : {"user_name", "masking_name", "user_text"})
+    for (const char *key : {"masking_name", "user_text"})
         if (const auto text = cstr(page_info_get(page.typed_before, key)).not_empty();
             text && ktl_cfg_id_get_str(&info->item, key, "").empty())
             ktl_cfg_id_set_str(&info->item, key, text);
@@ -240,20 +298,17 @@ bool img_store::finish_pages() {
     };
     if (open.pages.empty() || !std::ranges::all_of(open.pages, is_whole))
         return refuse("commit", "a page has no image");
-    if (open.replaces() && !inherit(open.pages.front(), entry(open.place)))
+    if (!inherit_pages())
         return refuse("commit", "copy messages and page index");
-    if (open.rescans())
-        cut_from_ = version_number(entry(open.place), entry(open.place).image_version);
-    const std::span parts = std::span(open.pages)
-                                .subspan(open.from == origin::part ? 0
-                                         : open.rescans()          ? 1
-                                                                   : open.pages.size());
+    const std::int32_t cut_from =
+        open.rescans() ? version_number(entry(open.place), entry(open.place).image_version) : 0;
+    const std::span parts = std::span(open.pages).subspan(open.rescans() ? 1 : open.pages.size());
     // Finalize writes a rescanned page in the format of its original, and so it shall the other parts of it.
     for (img_list_entry_t &part : parts | std::views::transform(&new_page::entry)) {
         part.flag |= IMG_FLAG_VIRTUAL_RESCAN;
         part.image_version = 1;
-        part.group = cut_from_;
-        if (!share_original(capture_, version_owner(cut_from_), part.image.str()))
+        part.group = cut_from;
+        if (!share_original(capture_, version_owner(cut_from), part.image.str()))
             return refuse("commit", "save version");
     }
     if (!std::ranges::all_of(open.pages, [&](new_page &page) { return write_info(page); }))
@@ -275,7 +330,7 @@ img_list_head_t img_store::head_after_commit() const {
         if (open.from == origin::import)
             head.counters[CNT_IMAGE_IMPORTED]++;
         else if (open.from == origin::scan && !open.rescans())
-            counter(head, page.entry, open.replaces() ? CNT_REPLACE_SCAN_FRONT : CNT_SCAN_FRONT)++;
+            counter(head, page.entry, page.typed_before.empty() ? CNT_SCAN_FRONT : CNT_REPLACE_SCAN_FRONT)++;
     }
     return head;
 }
@@ -283,18 +338,17 @@ img_list_head_t img_store::head_after_commit() const {
 int img_store::commit() {
     if (!transaction_)
         return 0;
-    const int place = transaction_->place, behind = place - (transaction_->mode == IMG_MODE_BEHIND);
-    const bool replaces = transaction_->replaces(), rescans = transaction_->rescans();
+    const bool rescans = transaction_->rescans(), is_behind = transaction_->mode == IMG_MODE_BEHIND;
+    const auto [first, count] = replaced();
     std::vector<img_list_page_t> added;
-    auto link_pages = [&] {
+    auto link_pages = [&, first = first, count = count] {
         for (const new_page &page : transaction_->pages) {
-            if (replaces && added.empty())
-                added.push_back(
-                    {img_list_set_entry(*list_, slot_at(place), page.entry) ? slot_at(place) : -1});
-            else
-                added.push_back({img_list_add(*list_, page.entry, slot_at(place + replaces))});
-            added.back().entry = page.entry;
-            if (added.back().slot < 1)
+            const file_list_pos_t old = std::ssize(added) < count ? slot_at(first + int(added.size())) : 0;
+            const file_list_pos_t slot = !old ? img_list_add(*list_, page.entry, slot_at(first + count))
+                                         : img_list_set_entry(*list_, old, page.entry) ? old
+                                                                                       : -1;
+            added.push_back({slot, page.entry});
+            if (slot < 1)
                 return false;
         }
         return true;
@@ -312,25 +366,26 @@ int img_store::commit() {
     }
     transaction_.reset();
 
-    if (replaces) {
-        const img_list_entry_t old = entry(place);
-        pages_.erase(pages_.begin() + place - 1);
+    const auto old = pages_.begin() + first - 1;
+    for (const img_list_page_t &page : std::span(old, std::size_t(count))) {
         if (!rescans)
-            remove_all(capture_, old);
+            remove_all(capture_, page.entry);
         for (const content_kind &kind : contents)
             if (rescans && !(added.front().entry.flag & kind.flag))
-                tvk_unlink(path_of(capture_, kind.typ, old.image.str())); // it shows the old version
+                tvk_unlink(path_of(capture_, kind.typ, page.entry.image.str())); // it shows the old version
     }
-    pages_.insert(pages_.begin() + place - 1, added.begin(), added.end());
-    move_marks(behind, int(added.size()) - replaces);
-    changed(place);
-    return place + int(added.size()) - 1;
+    pages_.insert(pages_.erase(old, old + count), added.begin(), added.end());
+    move_marks(count ? first + count - 1 : first - is_behind, int(added.size()) - count);
+    changed(first);
+    return first + int(added.size()) - 1;
 }
 
 void img_store::abort() {
     if (!transaction_)
         return;
     const transaction open = *std::exchange(transaction_, std::nullopt);
+    if (!is_held()) // by now these files may be another program's
+        return;
     for (std::size_t i = open.rescans() ? 1 : 0; i < open.pages.size(); i++)
         remove_all(capture_, open.pages[i].entry);
     if (open.rescans() && !settle_versions(capture_, entry(open.place)))

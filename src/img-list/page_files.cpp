@@ -62,7 +62,7 @@ bool share_contents(cstr capture, cstr from, cstr to, Wanted wanted) {
         if (!wanted(kind) || !tvk_exists(source))
             continue;
         tvk_unlink(target);
-        if (!make_folder_for(target)
+        if (!make_folder_for(capture, target)
             || (::link(source.c_str(), target.c_str()) != 0
                 && tvk_copy_file(source, target, COPY_SHARED) != 0))
             return false;
@@ -111,11 +111,11 @@ std::string version_owner(std::int32_t number) {
     return page_id(number / max_versions);
 }
 
-bool make_folder_for(cstr path) {
+bool make_folder_for(cstr capture, cstr path) {
     const std::string folder = tvk_split_path(path).value_or("");
     if (folder.empty() || tvk_exists(folder))
         return true;
-    if (!make_folder_for(folder) || cre_dir(nullptr, folder) != 0)
+    if (!tvk_exists(capture) || !make_folder_for(capture, folder) || cre_dir(nullptr, folder) != 0)
         return false;
     sync_folder(folder);
     return true;
@@ -170,7 +170,7 @@ bool move_all(cstr from, cstr to, const img_list_entry_t &entry) {
         const std::string source = path_of(from, typ, id), target = path_of(to, typ, id);
         if (!tvk_exists(source))
             return;
-        moved = make_folder_for(target) && tvk_move_file(source, target) == 0 && moved;
+        moved = make_folder_for(from, target) && tvk_move_file(source, target) == 0 && moved;
         targets.push_back(target);
     });
     sync_folders(targets);

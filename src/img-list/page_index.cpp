@@ -26,9 +26,24 @@ public:
     ktl_cfg_handle_t make(cstr group) const {
         return ktl_cfg_get_add_group(&cfg_->item, ktl_cfg_build_name({templ_, group}));
     }
+    // A variable of the job, such as its title, may be asked for on the pages too. It keeps the job's value
+    // where a page has none.
     void load(name_t &name, std::uint32_t classes) const {
+        constexpr std::uint32_t of_pages =
+            NAME_SYM_PERSISTENT | NAME_SYM_LOCAL | NAME_SYM_EVOLVING | NAME_SYM_PREVIOUS;
+        std::vector<std::pair<name_sym_t *, std::string>> kept;
+        for (const auto &[id, value] : values("persistent")) {
+            name_sym_t *sym = name_sym_get(name, id);
+            if (!sym || sym->typ != NAME_SYM_TYP_STR || sym->flags & of_pages)
+                continue;
+            name.set_by_pages.insert(id);
+            if (const auto *text = std::get_if<std::string>(&value); !text || text->empty())
+                kept.emplace_back(sym, sym->text);
+        }
         if (cfg_)
             ktl_cfg_values_to_symtab(cfg_.get(), templ_, name, classes);
+        for (auto &[sym, text] : kept)
+            sym->text = text;
     }
     // The plain items of a group by their names.
     std::map<std::string, ktl_cfg_value_t> values(cstr group) const {
@@ -69,7 +84,7 @@ value_file read_start(const name_t &name) {
 
 std::shared_ptr<ktl_cfg_t> open_for_change(cstr capture, cstr image) {
     const std::string path = page_path(capture, page_file::cmd, image);
-    return !path.empty() && make_folder_for(path) ? ktl_cfg_new(path, 0) : nullptr;
+    return !path.empty() && make_folder_for(capture, path) ? ktl_cfg_new(path, 0) : nullptr;
 }
 
 // Calls `change` for every persistent value that was typed on the page `image`. When one of the results is

@@ -69,20 +69,26 @@ void page_info_complete(ktl_cfg_t &info, const img_list_entry_t &entry) {
             add(which + key, 0);
 }
 
+page_dpi_t page_info_get_dpi(cstr file) {
+    std::shared_ptr<ktl_cfg_t> info = ktl_cfg_open_read(file);
+    auto get = [&](const char *key) { return info ? ktl_cfg_id_get_int(&info->item, key, 0) : 0; };
+    return {get("image_x_dpi"), get("image_y_dpi")};
+}
+
 void page_info_set_picture(ktl_cfg_t &info, const std::string &which, cstr file, int width, int height,
-                           int dpi) {
+                           page_dpi_t dpi) {
     struct stat st {};
     tvk_stat(file, st);
-    dpi = std::max(dpi, 1);
+    dpi = {std::max(dpi.x, 1), std::max(dpi.y, 1)};
     const std::pair<const char *, std::int64_t> numbers[] = {{"_size", st.st_size},
                                                              {"_width", width},
                                                              {"_height", height},
-                                                             {"_dpi", dpi},
-                                                             {"_x_dpi", dpi},
-                                                             {"_y_dpi", dpi},
-                                                             {"_ppi", dpi},
-                                                             {"_pwidth", std::int64_t(width) * 72 / dpi},
-                                                             {"_pheight", std::int64_t(height) * 72 / dpi}};
+                                                             {"_dpi", dpi.x},
+                                                             {"_x_dpi", dpi.x},
+                                                             {"_y_dpi", dpi.y},
+                                                             {"_ppi", dpi.x},
+                                                             {"_pwidth", std::int64_t(width) * 72 / dpi.x},
+                                                             {"_pheight", std::int64_t(height) * 72 / dpi.y}};
     for (auto [key, value] : numbers)
         ktl_cfg_id_set_int(&info.item, which + key, int(std::min<std::int64_t>(value, INT_MAX)));
 }

@@ -5,6 +5,8 @@
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
 #include "base/text/lingo.h"
+#include "folpdf/srgb_profile.h"
+#include "image/png_reader.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_files.h"
 #include "img-list/page_info.h"
@@ -13,6 +15,7 @@
 #include <cmath>
 #include <ctime>
 #include <mutex>
+#include <png.h>
 #include <stdexcept>
 #include <thread>
 #include <wand/MagickWand.h>
@@ -22,6 +25,7 @@ using namespace ktl::pages;
 namespace {
 
 constexpr double preview_side = 1000;
+constexpr page_dpi_t usual_dpi = {300, 300};
 
 constexpr lingo_text unreadable("img_mng", "The image cannot be read");
 constexpr lingo_text unwritable("img_mng", "The image cannot be written. Is the disk full?");
@@ -58,6 +62,31 @@ bool has_further_pages(cstr file) {
     return false;
 }
 
+// Whether every output format takes a file as it is, unless it is CMYK. Each kind that one of them refuses
+// would cost the whole book its finalize.
+bool is_deliverable(cstr file, int format) {
+    if (format == IMG_TYPE_PNG) {
+        const ktl::unique_file stream(tvk_fopen(file, "rb"));
+        return !stream || !(png_reader(stream.get()).color_type & PNG_COLOR_MASK_ALPHA);
+    }
+    if (format == IMG_TYPE_PGM || format == IMG_TYPE_PPM) {
+        const ktl::unique_file stream(tvk_fopen(file, "rb"));
+        tvk_pnm_header_t header;
+        return !stream || tvk_pnm_get_header(stream.get(), header) != 0 || header.max == 255;
+    }
+    const tiff_ptr tiff(format == IMG_TYPE_TIFF ? tvk_TIFFOpen(file, "r") : nullptr);
+    if (!tiff)
+        return true;
+    std::uint16_t samples = 1;
+    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
+    TIFFRGBAImage pixels{}; // refuses samples of odd kinds: floating point, 12 or 32 bits
+    char why[1024];
+    if (samples == 2 || !TIFFRGBAImageBegin(&pixels, tiff.get(), 1, why)) // it passes over the alpha of grey
+        return false;
+    TIFFRGBAImageEnd(&pixels);
+    return true;
+}
+
 // An image in memory. The library gets streams and a fixed coder: it would find commands in a file's name.
 class picture {
 public:
@@ -77,18 +106,27 @@ public:
         const char *warning = GetImageFromMagickWand(wand())->exception.reason;
         check(!warning || !::strcasestr(warning, "premature end"), unreadable);
     }
+    picture(picture &&) = default;
+    picture &operator=(picture &&) = default;
     picture(const picture &other) : wand_(CloneMagickWand(other.wand()), DestroyMagickWand) {}
 
     int width() const { return int(MagickGetImageWidth(wand())); }
     int height() const { return int(MagickGetImageHeight(wand())); }
 
-    // 0 when the file does not tell.
-    int dpi() const {
+    bool is_cmyk() const { return MagickGetImageColorspace(wand()) == CMYKColorspace; }
+    // Not as its pixels lie in the file; programs turn it when they show it.
+    bool is_turned() const { return GetImageFromMagickWand(wand())->orientation > TopLeftOrientation; }
+
+    // Zeros when the file does not tell.
+    page_dpi_t dpi() const {
         double x = 0, y = 0;
         MagickGetImageResolution(wand(), &x, &y);
         const ResolutionType unit = MagickGetImageUnits(wand());
-        x *= unit == PixelsPerCentimeterResolution ? 2.54 : unit == PixelsPerInchResolution;
-        return x >= 2 && x < 1e6 ? int(std::lround(x)) : 0;
+        const double inch = unit == PixelsPerCentimeterResolution ? 2.54 : unit == PixelsPerInchResolution;
+        auto dots = [inch](double count) {
+            return count * inch >= 2 && count * inch < 1e6 ? int(std::lround(count * inch)) : 0;
+        };
+        return {dots(x), dots(y) ? dots(y) : dots(x)};
     }
 
     int pdf_colormode() const {
@@ -114,24 +152,84 @@ public:
         const int left = std::max(area.x, 0), right = std::min(area.x + area.w, width());
         const int top = std::max(area.y, 0), bottom = std::min(area.y + area.h, height());
         check(right > left && bottom > top, lingo_text("img_mng", "The area lies outside the image"));
+        const bool is_whole = right - left == width() && bottom - top == height();
         check(MagickResetImagePage(wand(), "0x0+0+0")
-                  && MagickCropImage(wand(), std::size_t(right - left), std::size_t(bottom - top), left, top),
+                  && (is_whole // spares a copy
+                      || MagickCropImage(wand(), std::size_t(right - left), std::size_t(bottom - top), left,
+                                         top)),
               unwritable);
     }
 
     void rotate(double degrees) {
-        std::unique_ptr<PixelWand, decltype(&DestroyPixelWand)> paper(NewPixelWand(), DestroyPixelWand);
-        PixelSetColor(paper.get(), "white");
+        const pixel_ptr paper = white();
         const bool had_alpha = MagickGetImageAlphaChannel(wand());
         check(MagickRotateImage(wand(), paper.get(), degrees)
                   && (had_alpha || MagickSetImageAlphaChannel(wand(), DeactivateAlphaChannel)),
               unwritable);
     }
 
-    void write_tiff(cstr file, int dpi) {
+    // To the finer resolution on both axes.
+    void make_square(page_dpi_t &dpi) {
+        const int finer = std::max(dpi.x, dpi.y);
+        auto scaled = [finer](int side, int dots) { return std::size_t(std::int64_t(side) * finer / dots); };
+        check(MagickResizeImage(wand(), scaled(width(), dpi.x), scaled(height(), dpi.y), TriangleFilter, 1),
+              unwritable);
+        dpi = {finer, finer};
+    }
+
+    // Turns the pixels as the file says that it is to be shown.
+    void make_upright() {
+        const bool is_on_its_side = GetImageFromMagickWand(wand())->orientation >= LeftTopOrientation;
+        double x = 0, y = 0;
+        MagickGetImageResolution(wand(), &x, &y);
+        check(MagickAutoOrientImage(wand()), unwritable);
+        if (is_on_its_side)
+            MagickSetImageResolution(wand(), y, x);
+    }
+
+    // Makes RGB or grey of 8 bits on white paper.
+    void make_deliverable() {
+        const pixel_ptr paper = white();
+        if (MagickGetImageAlphaChannel(wand()))
+            check(MagickSetImageBackgroundColor(wand(), paper.get())
+                      && MagickSetImageAlphaChannel(wand(), RemoveAlphaChannel)
+                      && MagickSetImageAlphaChannel(wand(), DeactivateAlphaChannel),
+                  unwritable);
+        if (is_cmyk()) {
+            const std::string_view rgb = sRGBcolorspace();
+            std::size_t size = 0;
+            MagickRelinquishMemory(MagickGetImageProfile(wand(), "icc", &size));
+            if (size > 0)
+                MagickProfileImage(wand(), "icc", rgb.data(), rgb.size());
+            if (is_cmyk()) // without a profile, or with a useless one
+                check(MagickTransformImageColorspace(wand(), sRGBColorspace), unwritable);
+            MagickRelinquishMemory(MagickRemoveImageProfile(wand(), "icc", &size));
+        }
+        const bool is_grey = MagickGetImageColorspace(wand()) == GRAYColorspace;
+        MagickSetOption(wand(), "png:color-type", is_grey ? "0" : "2");
+        MagickSetOption(wand(), "png:bit-depth", "8");
+        MagickDeleteImageProperty(wand(), "quantum:format");
+        check(MagickSetImageDepth(wand(), 8), unwritable);
+    }
+
+    // Replaces the file that it was read from, in the same format.
+    void write_back(cstr file, int format) {
+        constexpr std::size_t fine = 95;
         MagickResetImagePage(wand(), "0x0+0+0");
+        if (MagickGetImageCompression(wand()) == JPEGCompression) { // for others it is a measure of effort
+            MagickSetOption(wand(), "jpeg:sampling-factor", "1x1");
+            MagickSetImageCompressionQuality(wand(),
+                                             std::max(fine, MagickGetImageCompressionQuality(wand())));
+        }
+        MagickSetCompression(wand(), MagickGetImageCompression(wand()));
+        write(file, tvk_get_img_ext(format));
+    }
+
+    void write_tiff(cstr file, page_dpi_t dpi) {
+        MagickResetImagePage(wand(), "0x0+0+0");
+        MagickSetImageOrientation(wand(), TopLeftOrientation);
         MagickSetImageUnits(wand(), PixelsPerInchResolution);
-        MagickSetImageResolution(wand(), dpi, dpi);
+        MagickSetImageResolution(wand(), dpi.x, dpi.y);
         MagickSetCompression(wand(), NoCompression);
         MagickSetImageCompression(wand(), NoCompression);
         write(file, "tiff");
@@ -150,6 +248,12 @@ public:
     }
 
 private:
+    using pixel_ptr = std::unique_ptr<PixelWand, decltype(&DestroyPixelWand)>;
+    static pixel_ptr white() {
+        pixel_ptr colour(NewPixelWand(), DestroyPixelWand);
+        PixelSetColor(colour.get(), "white");
+        return colour;
+    }
     static MagickBooleanType go_on(const char *, MagickOffsetType, MagickSizeType, void *stop) {
         return static_cast<const ktl::stop_flag *>(stop)->is_set() ? MagickFalse : MagickTrue;
     }
@@ -209,14 +313,15 @@ public:
     }
 
     // Makes the preview of `image`, and has the info file tell of both.
-    void describe(ktl_cfg_t &info, picture &image, cstr file, int width, int height, int dpi) {
+    void describe(ktl_cfg_t &info, picture &image, cstr file, int width, int height, page_dpi_t dpi) {
         ktl_cfg_id_set_str(&info.item, "format", tvk_get_img_ext(like_.format));
         ktl_cfg_id_set_int(&info.item, "format_id", like_.format);
         page_info_set_picture(info, "image", file, width, height, dpi);
         const std::string preview = new_file(IMG_DATA_PREVIEW);
         image.write_preview(preview);
         page_info_set_picture(info, "preview", preview, image.width(), image.height(),
-                              int(std::int64_t(dpi) * image.width() / width));
+                              {int(std::int64_t(dpi.x) * image.width() / width),
+                               int(std::int64_t(dpi.y) * image.height() / height)});
         info.version = 2;
         if (ktl_cfg_write(&info) != 0)
             throw failure(unwritable);
@@ -227,6 +332,12 @@ private:
     prepared_pages &result_;
     img_list_entry_t like_;
 };
+
+// The library may hand back a half-made picture after a stop.
+void check_stop(const ktl::stop_flag &stop) {
+    if (stop.is_set())
+        throw failure(lingo_text("img_mng", "Stopped"));
+}
 
 template <typename Work>
 prepared_pages prepare(cstr capture, Work work) {
@@ -265,17 +376,32 @@ prepared_pages prepare_import(cstr capture, cstr file, const ktl::stop_flag &sto
         const std::string copy = maker.copy(file, IMG_DATA_IMAGE);
         const bool is_jpeg = std::string_view(coder_of(format)) == "jpeg";
         int width = 0, height = 0;
-        const bool reduced =
-            is_jpeg && tvk_img_check_get_wh(copy, width, height) && std::min(width, height) > preview_side;
-        picture image(copy, format, stop, reduced);
-        if (!reduced)
-            width = image.width(), height = image.height();
+        auto read = [&] {
+            const bool reduced = is_jpeg && tvk_img_check_get_wh(copy, width, height)
+                                 && std::min(width, height) > preview_side;
+            picture image(copy, format, stop, reduced);
+            if (!reduced)
+                width = image.width(), height = image.height();
+            return image;
+        };
+        bool is_taken = is_deliverable(copy, format); // before the library has changed libtiff's handlers
+        picture image = read();
+        is_taken = is_taken && !image.is_cmyk();
+        if (!is_taken || image.is_turned()) {
+            picture whole(copy, format, stop);
+            whole.make_upright();
+            if (!is_taken)
+                whole.make_deliverable();
+            check_stop(stop);
+            whole.write_back(copy, format);
+            image = read();
+        }
         std::shared_ptr<ktl_cfg_t> info = page_info_open(maker.new_file(IMG_DATA_INFO));
         ktl_cfg_id_set_int(&info->item, "pdf_colormode", image.pdf_colormode());
         ktl_cfg_id_set_int(&info->item, "pdf_compr", is_jpeg);
         if (format == IMG_TYPE_TIFF)
             ktl_cfg_id_set_str(&info->item, "settings", image.tiff_settings());
-        maker.describe(*info, image, copy, width, height, image.dpi() ? image.dpi() : 300);
+        maker.describe(*info, image, copy, width, height, image.dpi().x ? image.dpi() : usual_dpi);
     });
 }
 
@@ -299,7 +425,8 @@ prepared_pages prepare_rescan(cstr capture, const img_list_entry_t &page, std::v
                               double degrees, const ktl::stop_flag &stop) {
     return prepare(capture, [&](page_maker &maker, prepared_pages &) {
         const std::string source = path_of(capture, IMG_DATA_IMAGE, page.image.str());
-        const picture whole(source, tvk_read_img_format(source), stop);
+        picture whole(source, tvk_read_img_format(source), stop);
+        const page_dpi_t own_dpi = whole.dpi();
         if (areas.empty())
             areas.push_back({.w = whole.width(), .h = whole.height()});
         img_list_entry_t like = page;
@@ -308,12 +435,20 @@ prepared_pages prepare_rescan(cstr capture, const img_list_entry_t &page, std::v
             maker.begin(like);
             std::shared_ptr<ktl_cfg_t> info =
                 page_info_open(maker.copy(path_of(capture, IMG_DATA_INFO, page.image.str()), IMG_DATA_INFO));
-            int dpi = ktl_cfg_id_get_int(&info->item, "image_dpi", 0);
-            dpi = dpi > 1 ? dpi : whole.dpi() ? whole.dpi() : 300;
-            picture part = whole;
+            page_dpi_t dpi = own_dpi;
+            if (const int told = ktl_cfg_id_get_int(&info->item, "image_dpi", 0); told > 1 && dpi.is_square())
+                dpi = {told, told}; // the info file has one value for both axes
+            else if (dpi.x == 0)
+                dpi = usual_dpi;
+            picture part = &area == &areas.back() ? std::move(whole) : picture(whole);
             part.crop(area);
+            const bool is_right_angle = std::fmod(degrees, 90) == 0;
+            if (!is_right_angle && !dpi.is_square())
+                part.make_square(dpi);
             if (std::fmod(degrees, 360) != 0)
                 part.rotate(degrees);
+            if (is_right_angle && std::fmod(degrees, 180) != 0)
+                std::swap(dpi.x, dpi.y);
             const std::string file = maker.new_file(IMG_DATA_IMAGE);
             part.write_tiff(file, dpi);
             if (!area.name.empty())
@@ -321,7 +456,6 @@ prepared_pages prepare_rescan(cstr capture, const img_list_entry_t &page, std::v
             ktl_cfg_id_set_int(&info->item, "pdf_compr", 0);
             maker.describe(*info, part, file, part.width(), part.height(), dpi);
         }
-        if (stop.is_set()) // the library may hand back a half-made picture then
-            throw failure(lingo_text("img_mng", "Stopped"));
+        check_stop(stop);
     });
 }

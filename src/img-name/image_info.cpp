@@ -6,6 +6,7 @@
 #include "common/ktl_env.h"
 #include "img-name/name.h"
 #include "img-name/page_path.h"
+#include "img-name/predefined.h"
 #include "skv-client/parameters/skv_par.h"
 
 namespace {
@@ -63,10 +64,32 @@ void upgrade(std::shared_ptr<ktl_cfg_t> &cfg, const std::string &path) {
         LogPrint(1, "name_get_image_info: error(%d) writing info file >%s<\n", error, path.c_str());
 }
 
+// A page must not pass for the one before it: what its file lacks, as that of an imported page does, is again
+// what it was before the first page.
+void forget_last_page(name_t &name) {
+    if (name.before_pages.empty())
+        name_note_job_values(name);
+    for (const std::string &key : name.set_by_pages) {
+        auto before = name.before_pages.find(key);
+        name_sym_t &sym = *name_sym_get(name, key);
+        name_sym_set(name, &sym,
+                     before != name.before_pages.end() ? before->second
+                     : sym.typ == NAME_SYM_TYP_INT     ? name_value_t(0)
+                                                       : name_value_t(""));
+    }
+    name.set_by_pages.clear();
+}
+
 template <typename Value>
 void put_known(name_t &name, const char *key, const std::optional<Value> &value) {
-    if (name_sym_t *sym = value ? name_sym_get(name, key) : nullptr)
+    name_sym_t *sym = name_sym_get(name, key);
+    if (!sym)
+        return;
+    name.set_by_pages.insert(key);
+    if (value)
         name_sym_set(name, sym, *value);
+    else if (sym->typ == NAME_SYM_TYP_STR && sym->text == name_placeholder(key))
+        sym->text.clear();
 }
 
 void put_paths(name_t &name, cstr file_id, cstr job_folder) {
@@ -93,7 +116,11 @@ void put_derived(name_t &name, const info_file &file) {
         {"settings", "settings"},
         {"workstation_id", "workstation-id"},
         {"scanner_id", "scanner-id"},
-        {"user_text", "user-text"}};
+        {"user_text", "user-text"},
+        {"scanner_address", ""},
+        {"proxy", ""},
+        {"masking_name", ""},
+        {"user_name", ""}};
     static constexpr std::pair<const char *, const char *> from_settings[] = {
         {"colormode", "colormode"},   {"fileformat", "fileformat"},
         {"tiff_compr", "tiff_compr"}, {"set_pdf_compr", "pdf_compr"},
@@ -205,11 +232,15 @@ int name_get_image_info(name_t &name, cstr file_id, cstr job_folder) {
         upgrade(cfg, path);
 
     LogPrint(1, "name_get_image_info: entry >%s<\n", path.c_str());
+    forget_last_page(name);
     ktl_cfg_foreach(&cfg->item, nullptr, [&](ktl_cfg_handle_t item) {
-        if (is_protected(item->id))
+        if (is_protected(item->id)) {
             LogPrint(1, "name_get_image_info: WARNING item >%s< skipped\n", item->id.c_str());
-        else
-            name_get_ktl_cfg_vars_foreach(name, *item);
+            return;
+        }
+        name_get_ktl_cfg_vars_foreach(name, *item);
+        if (name_sym_t *sym = name_sym_get(name, item->id); sym && name_sym_value(*sym))
+            name.set_by_pages.insert(item->id);
     });
     put_paths(name, file_id, job_folder);
     LogPrint(1, "name_get_image_info: start\n");

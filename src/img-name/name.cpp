@@ -73,11 +73,11 @@ void load_job_variables(name_t &name) {
     if (name.capture_path.empty())
         return;
     name.job_files_path = ktl_cfg_gen_job_files_path(name.capture_path).value_or("");
-    if (!name.job_files_path.empty()) {
-        for (const char *file : {"job-index", "image-names-parameter"})
-            name_get_job_indexe(name, gen_path({name.job_files_path, file}));
-    }
-    name_get_job_indexe(name, gen_path({name.capture_path, "job", "job-info"}));
+    const std::string &dir = name.job_files_path;
+    name_get_job_values(name, dir.empty() ? "" : gen_path({dir, "job-index"}),
+                        gen_path({name.capture_path, "job", "job-info"}));
+    if (!dir.empty())
+        name_get_job_indexe(name, gen_path({dir, "image-names-parameter"}));
 }
 
 std::string first_name(const name_t *name, std::vector<std::string> name_t::*list, cstr def) {
@@ -160,8 +160,16 @@ int name_init_script(cstr script, cstr project, cstr capture_path, cstr active_t
 
     if (name_has_function(name, "init_script"))
         name_exec_script(&name, 0, "init_script");
+    name_note_job_values(name);
     name.user_page_indexe = name_has_function(name, "__func_user_page_indexe__");
     return NAME_ERR_NONE;
+}
+
+void name_note_job_values(name_t &name) {
+    name.before_pages.clear();
+    for (const name_sym_t &sym : name.symbols)
+        if (std::optional<name_value_t> value = name_sym_value(sym))
+            name.before_pages.emplace(sym.key, *value);
 }
 
 bool name_has_function(const name_t &name, cstr function) {

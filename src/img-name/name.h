@@ -12,7 +12,9 @@
 #include "img-name/name_sym.h"
 
 #include <functional>
+#include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -93,6 +95,9 @@ struct name_t : std::enable_shared_from_this<name_t> {
     int image_pos = 0;
     int new_msg = 0;   // a message was written or removed; the owner clears it
     int msg_count = 0; // written since the last removal
+    // All variables before any page, and the names of those that the last one was to set.
+    std::map<std::string, name_value_t> before_pages;
+    std::set<std::string> set_by_pages;
 
     // What runs collect. A run empties only the first; the others grow until the owner empties them.
     std::vector<std::string> display_list, mpage_display_list, file_check_list;
@@ -120,6 +125,10 @@ std::shared_ptr<name_t> name_new_from_mem(cstr text, name_print_func print = {},
 // the file does not compile; `na` holds the object either way. All but `script` may be none.
 [[nodiscard]] int name_init_script(cstr script, cstr project, cstr capture_path, cstr active_template,
                                    std::shared_ptr<name_t> &na, name_print_func print = {});
+
+// What the variables hold now is what they hold for a page that says nothing else. name_init_script does it;
+// whoever prepares the script further does it again.
+void name_note_job_values(name_t &name);
 
 // Whether the script defines a function of that name; and whether that has any statement.
 bool name_has_function(const name_t &name, cstr function);
@@ -152,7 +161,10 @@ void name_set_file_list(name_t &name, std::shared_ptr<file_list_t> file_list);
 // Every int and string item of a configuration file becomes a variable of the item's name. 0; 1 when it
 // cannot be read. A missing file is created.
 int name_get_job_indexe(name_t &name, cstr file);
-// The same for one group; the variable `var` then holds the file's path.
+// The same for the values of a job: those of its index, then those that "job-info" notes at its creation. The
+// job_name of the latter, a number after a conversion, counts only where the index has none.
+void name_get_job_values(name_t &name, cstr job_index, cstr job_info);
+// As name_get_job_indexe for one group; the variable `var` then holds the file's path.
 int name_read_var_file(name_t &name, cstr dir, cstr file, cstr group, cstr var);
 // The same for one item.
 void name_get_ktl_cfg_vars_foreach(name_t &name, const ktl_cfg_item_t &item);

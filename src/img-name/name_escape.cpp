@@ -1,5 +1,7 @@
 #include "img-name/name_escape.h"
 
+#include "base/text/lex_text.h"
+
 #include <utility>
 
 namespace {
@@ -20,7 +22,9 @@ const char *replacement(name_escape mode, char c) {
     case '>':
         return tags ? "&gt;" : nullptr;
     case '\n':
-        return mode == excelxml ? "&#10;" : nullptr;
+        return mode == excelxml ? "&#10;" : mode == line ? " " : nullptr;
+    case '\r':
+        return mode == line ? "" : nullptr;
     case '\\':
         return mode == unixpath ? "/" : nullptr;
     case '/':
@@ -36,7 +40,8 @@ std::optional<name_escape> name_escape_mode(std::string_view name) {
     using enum name_escape;
     static constexpr std::pair<std::string_view, name_escape> modes[] = {
         {"none", none},       {"str", str},       {"xml", xml},           {"excelxml", excelxml},
-        {"htmlstr", htmlstr}, {"path", unixpath}, {"unixpath", unixpath}, {"dospath", dospath}};
+        {"htmlstr", htmlstr}, {"path", unixpath}, {"unixpath", unixpath}, {"dospath", dospath},
+        {"lex", lex},         {"line", line}};
     for (auto [its_name, mode] : modes) {
         if (its_name == name)
             return mode;
@@ -45,6 +50,8 @@ std::optional<name_escape> name_escape_mode(std::string_view name) {
 }
 
 std::string name_escaped(name_escape mode, std::string_view text) {
+    if (mode == name_escape::lex)
+        return lex_esc_str(std::string(text));
     std::string escaped;
     escaped.reserve(text.size());
     for (char c : text) {

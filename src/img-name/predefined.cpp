@@ -128,7 +128,7 @@ int start_number(std::string_view key, int now) {
 }
 
 // "__var_trace_log_prefix__" gives "trace-log-prefix".
-std::string placeholder(std::string_view key) {
+std::string named_after(std::string_view key) {
     key.remove_prefix(key.starts_with("__var_") ? 6 : key.starts_with("__") ? 2 : 0);
     key.remove_suffix(key.ends_with("__") ? 2 : 0);
     std::string text(key);
@@ -149,16 +149,20 @@ bool name_is_predefined_variable(cstr text) {
            || is_it(NAME_COMMAND_STREAM);
 }
 
+std::string name_placeholder(std::string_view key) {
+    const auto *own =
+        std::ranges::find(start_texts, key, [](auto &row) { return std::string_view(row.first); });
+    return own != std::end(start_texts) ? own->second : named_after(key);
+}
+
 void name_init_variables(name_t &name) {
     const int now = int(std::time(nullptr));
     for (const char *key : int_variables)
         name_sym_add_put_val(name, key, start_number(key, now));
     name_sym_add_put_val(name, NAME_COMMAND_STREAM, static_cast<std::FILE *>(nullptr));
     for (const char *key : string_variables)
-        name_sym_add_put_val(name, key, placeholder(key));
+        name_sym_add_put_val(name, key, name_placeholder(key));
 
-    for (auto [key, text] : start_texts)
-        name_sym_put_val(name, key, text);
     put_all(name, {"login_name", "ktl_capture_user", "current_user", "finalize_user"}, ktl::user_name());
     put_all(name, {"ktl_login_name", "ktl_current_user", "ktl_finalize_user"}, modes_get_user());
     name_sym_put_val(name, "operating_system", get_os_string());

@@ -46,6 +46,17 @@ int name_get_job_indexe(name_t &name, cstr file) {
     return 0;
 }
 
+void name_get_job_values(name_t &name, cstr job_index, cstr job_info) {
+    const std::string unnamed = name_sym_get_str(name, "job_name").value_or("");
+    name_sym_put_val(name, "job_name", "");
+    if (!job_index.empty())
+        name_get_job_indexe(name, job_index);
+    const std::string typed = name_sym_get_str(name, "job_name").value_or("");
+    name_get_job_indexe(name, job_info);
+    if (!typed.empty() || name_sym_get_str(name, "job_name") == "")
+        name_sym_put_val(name, "job_name", typed.empty() ? unnamed : typed);
+}
+
 int name_read_var_file(name_t &name, cstr dir, cstr file, cstr group, cstr var) {
     if (dir.empty() || file.empty()) {
         ktl::report("name_read_var_file: ERROR null ptr >%s<:>%s<\n", dir.c_str(), file.c_str());

@@ -12,9 +12,13 @@
 #include "common/cfg_keys.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
+#include "img-list/img_list.h"
 #include "job/convert_symbols.h"
+#include "job/job_definition.h"
+#include "job/job_files.h"
 #include "job/job_strings.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <ctime>
 
@@ -131,6 +135,7 @@ public:
                                       {"JobProperties.ScantoolAlwaysOpen", "SCANTOOL_ALWAYS_OPEN"},
                                       {"JobProperties.ConfirmJobName", "CONFIRM_JOB_NAME"}})
                 ktl_cfg_id_set_int(root, id, number(symbol));
+            ktl_cfg_id_set_int(root, "JobProperties.ScantoolOpenMode", number("SCANTOOL_ALWAYS_OPEN") != 0);
         };
         auto finalize = [this](ktl_cfg_handle_t root) {
             ktl_cfg_id_set_int(root, "Finalize.DeleteJobAfterFinalize", number("PRUNE_DELETE_JOB"));
@@ -179,6 +184,13 @@ void convert_naming(const old_file &old) {
     });
 }
 
+// Without its numbering script a job cannot be finalized. One that cannot be made can still be mended in the
+// job window.
+void make_num_script(const old_file &old) {
+    if (job_definition_generate(old.dir) != 0)
+        fail("ERROR: make the numbering script of >%s<\n", old.dir.c_str());
+}
+
 // `roles` are those of the settings, such as "Last".
 bool write_settings(cstr dir, cstr main_window, cstr scan_tool, std::initializer_list<std::string> roles) {
     return write_cfg(dir, "settings", [&](ktl_cfg_handle_t root) {
@@ -207,8 +219,12 @@ bool convert_job_index(cstr capture_path, cstr dir) {
         else
             LogPrint(1, "name_get_info: WARNING: unknown typ id >%s< typ %d\n", item->id.c_str(), item->typ);
     };
-    if (info && !info->error) {
-        ktl_cfg_var_foreach(&info->item, "NameVariables", take);
+    const bool is_missing = check_file_exist_read(from) == 1;
+    if (is_missing && tvk_exists(to)) // of an earlier conversion, and in use since
+        return true;
+    if (is_missing || (info && !info->error)) {
+        if (!is_missing)
+            ktl_cfg_var_foreach(&info->item, "NameVariables", take);
         // Older versions had one for all jobs.
         if (!ktl_cfg_search_item(&values.item, "finalize_path"))
             ktl_cfg_id_set_str(&values.item, "finalize_path", ktl_env_get_global_finalize_path());
@@ -216,6 +232,14 @@ bool convert_job_index(cstr capture_path, cstr dir) {
             return true;
     }
     return fail("ERROR: copy >%s< to >%s<\n", from.c_str(), to.c_str());
+}
+
+bool convert_page_index(cstr capture_path, cstr dir) {
+    const std::string from = gen_path({capture_path, "cmd.init"}), to = gen_path({dir, "page-index"});
+    if (check_file_exist_read(from) != 1)
+        return copy_file(from, to);
+    ktl_cfg_t none;
+    return tvk_exists(to) || ktl::replace_cfg_file(none, to) == 0 || fail("ERROR: write >%s<\n", to.c_str());
 }
 
 // A job that is `in_use` was converted before: its list may hold pages that the old one lacks.
@@ -240,11 +264,13 @@ bool convert_definition(const old_file &old, const std::string &capture_path, co
         return (in_use && tvk_exists(list)) || copy_file(gen_path({capture_path, name + '.' + kind}), list);
     };
     convert_naming(old);
-    return old.convert_shared()
-           && write_settings(old.dir, old.text("SETTINGS"), old.text("SCAN_TOOL_PAR"), {"Last"})
-           && write_cfg(old.dir, "job", identity) && copy_list("file-list") && copy_list("file-list-trace")
-           && convert_job_index(capture_path, old.dir)
-           && copy_file(gen_path({capture_path, "cmd.init"}), gen_path({old.dir, "page-index"}))
+    const bool has_settings =
+        old.convert_shared()
+        && write_settings(old.dir, old.text("SETTINGS"), old.text("SCAN_TOOL_PAR"), {"Last"});
+    make_num_script(old);
+    return has_settings && write_cfg(old.dir, "job", identity) && copy_list("file-list")
+           && copy_list("file-list-trace") && convert_job_index(capture_path, old.dir)
+           && convert_page_index(capture_path, old.dir)
            && write_cfg(capture_path, "job/job-info", origin, "convert job info")
            && ktl_cfg_set_active_template(capture_path, converted) == 0;
 }
@@ -261,6 +287,22 @@ bool write_job_file(const std::string &job_file, cstr capture_path) {
            || fail("convert job file: ERROR rename >%s< to >%s<\n", draft.c_str(), job_file.c_str());
 }
 
+// A job's capture folder bears its id, or a deletion would leave it. Older versions left the name to others.
+std::string name_capture_folder(const std::string &capture_path, const std::string &name, cstr job_id) {
+    const std::string by_id = gen_path({tvk_split_path(capture_path).value_or(""), job_id});
+    auto holds_job = [&](const std::string &folder) {
+        return tvk_exists(gen_path({folder, name + ".file-list"}));
+    };
+    auto is_of_another_job = [&](const std::string &entry) {
+        return (entry.ends_with(".file-list") && entry != name + ".file-list")
+               || tvk_exists(gen_path({capture_path, entry, "job"}));
+    };
+    const auto entries = dir_list(capture_path);
+    const bool is_free = !tvk_exists(by_id) && holds_job(capture_path) && entries
+                         && std::ranges::none_of(*entries, is_of_another_job);
+    return holds_job(by_id) || (is_free && tvk_rename(capture_path, by_id) == 0) ? by_id : capture_path;
+}
+
 bool job_convert(const std::string &file, bool ignore_converted) {
     old_file old(file);
     if (old.error())
@@ -274,10 +316,14 @@ bool job_convert(const std::string &file, bool ignore_converted) {
     if (!capture_path || !name)
         return fail("ERROR(%s not found): convert job >%s<\n", capture_path ? "JOB_NAME" : "JOB_PATH",
                     file.c_str());
-    old.dir = gen_path({capture_path, "job", converted});
-    if (cre_dir(nullptr, old.dir) != 0)
-        return fail("ERROR: create >%s<\n", old.dir.c_str());
     std::string job_file = tvk_del_cmp_file_ext(file, "skv-ktl-job") + ".ktl-job";
+    capture_path = name_capture_folder(*capture_path, *name, ktl_job_split_job_id(job_file));
+    const std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture_path);
+    if (lock->error == LOCK_ERR_LOCKED)
+        return fail("ERROR: the job is open in another program >%s<\n", capture_path->c_str());
+    old.dir = gen_path({capture_path, "job", converted});
+    if (!tvk_exists(capture_path) || cre_dir(nullptr, old.dir) != 0)
+        return fail("ERROR: create >%s<\n", old.dir.c_str());
     return convert_definition(old, *capture_path, *name, tvk_exists(job_file))
            && write_job_file(job_file, capture_path)
            && old.finish(ignore_converted ? nullptr : "JOB_CONVERTED");
@@ -309,11 +355,13 @@ bool template_convert(const std::string &file, cstr new_template_dir, bool ignor
     old.dir = gen_path({new_template_dir, name});
     if (cre_dir(nullptr, old.dir) != 0)
         return fail("ERROR: create >%s<\n", old.dir.c_str());
-    old.copy("NUM_SCRIPT", "num-script");
+    convert_naming(old);
     old.copy("SET_TEMPL", "skv-settings");
     convert_template_settings(old, file);
     auto identity = [&](ktl_cfg_handle_t root) { set_identity(root, name, name, int(std::time(nullptr))); };
-    return old.convert_shared() && write_cfg(old.dir, "job", identity, "convert job template")
+    const bool is_shared_done = old.convert_shared();
+    make_num_script(old);
+    return is_shared_done && write_cfg(old.dir, "job", identity, "convert job template")
            && old.finish(ignore_converted ? nullptr : "JOB_TEMPLATE_CONVERTED");
 }
 

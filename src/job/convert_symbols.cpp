@@ -1,6 +1,7 @@
 #include "job/convert_symbols.h"
 
 #include "base/core/format.h"
+#include "common/fixed_names.h"
 #include "common/ktl_env.h"
 
 namespace {
@@ -34,54 +35,10 @@ constexpr name_and_value template_folders[] = {
     {"KTL_IMG_CMD_SCRIPT_PATH", "KTL_DIR_IMG_CMD_TEMPL"},
 };
 
-constexpr name_and_value fixed_names[] = {
-    {"KTL_JOB_EXT", "skv-ktl-job"},
-    {"KTL_JOB_TEMPL_EXT", "skv-job-templ"},
-    {"KTL_KTL_TEMPL_EXT", "skv-ktl-templ"},
-    {"KTL_SET_TEMPL_EXT", "skv-set-templ"},
-    {"KTL_FTP_SRV_EXT", "skv-ftp-srv"},
-    {"KTL_SCANNER_EXT", "skv-scanner"},
-    {"KTL_FIN_JOB_EXT", "skv-fin-job"},
-    {"KTL_HOTKEY_EXT", "ktl-hotkeys"},
-    {"PAD_HOTKEY_EXT", "pad-hotkeys"},
+// Beside those of today.
+constexpr name_and_value old_names[] = {
     {"KTL_NUM_SCRIPT_EXT", "skv-num-script"},
-    {"TOOL_HOTKEY_EXT", "tool-hotkeys"},
-    {"KTL_CFG_EXT", "ktl-cfg"},
-    {"KTL_PROPERTIES_EXT", "ktl-properties"},
-    {"PAD_PROPERTIES_EXT", "pad-properties"},
     {"KTL_FILE_KTLRC", "ktlrc"},
-    {"KTL_FILE_SCAN_LOG", "scan.log"},
-    {"KTL_FILE_KTL_CFG", "ktl.ktl-cfg"},
-    {"KTL_FILE_I_BROWSE_LIST", "ibrowse.list"},
-    {"KTL_FILE_I_BROWSE_LOG", "ibrowse.log"},
-    {"KTL_DIR_CFG", "cfg"},
-    {"KTL_DIR_TRACE", "trace"},
-    {"KTL_DIR_CAPTURE", "capture"},
-    {"KTL_DIR_LOG", "log"},
-    {"KTL_DIR_THEMES", "themes"},
-    {"KTL_DIR_TEMPLATES", "templates"},
-    {"KTL_DIR_JOB_TEMPLATES", "job-templates"},
-    {"KTL_DIR_SCRIPT", "script"},
-    {"KTL_DIR_PREVIEWS", "previews"},
-    {"KTL_DIR_IMAGES", "images"},
-    {"KTL_DIR_PRUNE", "prune"},
-    {"KTL_DIR_TMP", "tmp"},
-    {"KTL_DIR_FINALIZE", "finalize"},
-    {"KTL_DIR_JOB_TEMPL", "job-templates"},
-    {"KTL_DIR_KTL_TEMPL", "ktl"},
-    {"KTL_DIR_SETTINGS_FILES", "settings-files"},
-    {"KTL_DIR_EDIP_SCRIPT", "edip-script"},
-    {"KTL_DIR_NUM_SCRIPT_TEMPL", "num-script"},
-    {"KTL_DIR_FTP_SRV_TEMPL", "ftp-srv"},
-    {"KTL_DIR_HOTKEY_TEMPL", "ktl-hotkey"},
-    {"PAD_DIR_HOTKEY_TEMPL", "pad-hotkey"},
-    {"TOOL_DIR_HOTKEY_TEMPL", "tool-hotkey"},
-    {"KTL_DIR_EXTRA_TEMPL", "ktl-extra"},
-    {"KTL_DIR_SCANNER_TEMPL", "scanner"},
-    {"KTL_DIR_TRACE_LOG_TEMPL", "trace-log"},
-    {"KTL_DIR_KTL_PROPERTIES", "ktl-properties"},
-    {"KTL_DIR_PAD_PROPERTIES", "pad-properties"},
-    {"KTL_DIR_FINALIZE_BATCH", "finalize-batch"},
     {"KTL_DIR_JOB_VAR_SCRIPT_TEMPL", "job-var-script"},
     {"KTL_DIR_IMG_CMD_TEMPL", "img-cmd-script"},
 };
@@ -97,6 +54,8 @@ void convert_add_symbols(ktl_sym_t &old) {
     }
     for (auto [name, folder] : template_folders)
         ktl_sym_volatile_set(&old, SYM_PATH, name, ktl::format("$(DEFAULT_TEMPL_PATH)/$(%s)", folder));
-    for (auto [name, value] : fixed_names)
+    for (auto [name, value] : ktl::fixed_names)
+        ktl_sym_volatile_set(&old, SYM_PATH, name, value);
+    for (auto [name, value] : old_names)
         ktl_sym_volatile_set(&old, SYM_PATH, name, value);
 }

@@ -24,18 +24,20 @@ constexpr char virtual_rescan_code[] =
     R"(    fprintf(__var_finalize_cmd_fp__, "delete_file  \"%s\"\n",  __vr_tmp_path__);)"
     "\n  }\n";
 
+// Of a changed page only the image has another format than its scan; the preview is made as before.
 std::string copy_code(const std::string &prefix) {
-    std::string src = prefix == "preview" ? "preview_src" : "image_src", dst = prefix + "_full_path";
+    const bool is_preview = prefix == "preview";
+    std::string src = is_preview ? "preview_src" : "image_src", dst = prefix + "_full_path";
+    std::string copy =
+        R"(    fprintf(__var_finalize_cmd_fp__, "  call unicode 0 0 \"%s\" \"ktl-copy -create-dir)"
+        R"( -xmp-file \\\"%s\\\" -tag-file \\\"%s\\\" -info-file \\\"%s\\\" \\\"%s\\\" \\\"%s\\\"\"\n", )"
+        + dst + ",  meta_data_file, tag_data_file, info_src, " + src + ", " + dst + ");\n";
+    if (is_preview)
+        return copy;
     return "  if(__vr_recover__) {\n"
            R"(    fprintf(__var_finalize_cmd_fp__, "call unicode 0 0 \"%s\" \"convert \\\"%s\\\" %s)"
            R"( \\\"%s\\\"\"\n", )"
-           + dst + ", " + src + ",  __vr_recover_options__, " + dst
-           + ");\n"
-             "  }\n"
-             "  else {\n"
-             R"(    fprintf(__var_finalize_cmd_fp__, "  call unicode 0 0 \"%s\" \"ktl-copy -create-dir)"
-             R"( -xmp-file \\\"%s\\\" -tag-file \\\"%s\\\" -info-file \\\"%s\\\" \\\"%s\\\" \\\"%s\\\"\"\n", )"
-           + dst + ",  meta_data_file, tag_data_file, info_src, " + src + ", " + dst + ");\n  }\n";
+           + dst + ", " + src + ",  __vr_recover_options__, " + dst + ");\n  }\n  else {\n" + copy + "  }\n";
 }
 
 std::string call(const std::string &function, const std::string &argument = "") {

@@ -18,8 +18,12 @@ constexpr int max_images = 20;
 
 class dry_run {
 public:
-    dry_run(name_t &script, cstr dir, index_test_t &result)
-        : script_(script), page_values_(ktl_cfg_open_read(gen_path({dir, "page-index"}))), result_(result) {}
+    // `extension` is that of the scans.
+    dry_run(name_t &script, cstr dir, cstr extension, index_test_t &result)
+        : script_(script),
+          page_values_(ktl_cfg_open_read(gen_path({dir, "page-index"}))),
+          extension_(extension.str()),
+          result_(result) {}
 
     void run() {
         begin_job();
@@ -75,7 +79,7 @@ private:
         if (std::string path = ktl_env_get(nullptr, "DEFAULT_FINALIZED_IMAGES_PATH"); !path.empty())
             name_sym_put_val(script_, "image_path", path);
         for (const char *extension : {"image_ext", "image_ext_org", "preview_ext"})
-            name_sym_put_val(script_, extension, "jpeg");
+            name_sym_put_val(script_, extension, extension_);
         result_.trace_on = number("__var_trace_log_on__");
         result_.text_on = number("__var_text_file_on__");
         group_size_ = result_.trace_on ? number("__var_trace_log_entry_schema__") : 0;
@@ -165,15 +169,14 @@ private:
 
     name_t &script_;
     std::shared_ptr<ktl_cfg_t> page_values_; // may be null
+    std::string extension_;
     index_test_t &result_;
     std::optional<name_page_t> page_; // none for what the job has once
     int group_size_ = 0;
     bool tracing_ = false, writing_texts_ = false;
 };
 
-} // namespace
-
-index_test_t job_index_test(cstr dir) {
+index_test_t test_with(cstr dir, cstr extension) {
     std::string messages;
     std::shared_ptr<name_t> script;
     // Without a capture folder it reads and makes no variable files.
@@ -190,7 +193,20 @@ index_test_t job_index_test(cstr dir) {
 
     index_test_t result;
     const int display_extensions = std::exchange(global_prop.display_image_extensions, 1);
-    dry_run(*script, dir, result).run();
+    dry_run(*script, dir, extension, result).run();
     global_prop.display_image_extensions = display_extensions;
+    return result;
+}
+
+} // namespace
+
+index_test_t job_index_test(cstr dir) {
+    index_test_t result = test_with(dir, "jpeg");
+    // Names may collide only for scans of another format, and finalize would refuse them.
+    for (const char *extension : {"jpg", "tif", "png", "pdf", "jp2", "bmp"})
+        if (!result.compile_error && !result.double_name) {
+            result.double_name = test_with(dir, extension).double_name;
+            result.double_for = result.double_name ? extension : "";
+        }
     return result;
 }

@@ -18,7 +18,8 @@ struct index_test_t {
     bool text_on = false, active_text = false;
     std::string text_path, texts; // each file's path, then its contents
 
-    std::optional<std::string> double_name; // the first path that two files would have
+    std::optional<std::string> double_name; // the first path that two files would have,
+    std::string double_for;                 // and the extension of the scans that it takes; empty for any
 };
 
 // Runs the "num-script" in `dir`, with the values of the two index forms there. What fails is told on

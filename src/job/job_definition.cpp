@@ -172,7 +172,8 @@ std::vector<numbering_order_t> tvk_job_numbering_orders(const index_list_t &list
     for (const builtin_order &order : builtin_orders)
         orders.push_back({order.id, order.name.str(), order.help.str()});
     for (const index_list_entry_t *function : job_offered_functions(list, INDEX_COMBO_NUMBERING_ORDER))
-        orders.push_back({function->id, function->prompt, function->help});
+        orders.push_back(
+            {function->id, function->prompt.empty() ? function->id : function->prompt, function->help});
     return orders;
 }
 

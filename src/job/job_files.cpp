@@ -22,6 +22,7 @@
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
+#include <filesystem>
 #include <mutex>
 #include <unistd.h>
 
@@ -52,6 +53,14 @@ int claim(const ktl::job_place &place) {
     tvk_rmdir(job_dir);
     tvk_rmdir(place.capture_path);
     return error;
+}
+
+bool holds_image(const std::string &capture_path) {
+    std::error_code error;
+    std::filesystem::recursive_directory_iterator entry(gen_path({capture_path, "images"}), error), end;
+    while (!error && entry != end && !entry->is_regular_file(error))
+        entry.increment(error);
+    return !error && entry != end;
 }
 
 // Readers put the template's id before a dotted key, so an id with dots names groups within groups.
@@ -99,7 +108,11 @@ std::string ktl::job_file_path(cstr job_id) {
 bool ktl::is_capture_root_off(cstr capture_root) {
     if (!tvk_exists(capture_root))
         return true;
-    if (auto jobs = dir_list(capture_root); !jobs || !jobs->empty())
+    const auto names = dir_list(capture_root);
+    auto is_job = [&](const std::string &name) {
+        return job_extent_of(name, gen_path({capture_root, name})) == job_extent::folder;
+    };
+    if (!names || std::ranges::any_of(*names, is_job))
         return false;
     const auto job_files = dir_list(KTL_ENV->path_job_files, ".ktl-job").value_or(std::vector<std::string>());
     return std::ranges::any_of(job_files, [&](const std::string &name) {
@@ -133,6 +146,15 @@ void ktl::abandon_job(const job_place &place) {
 std::optional<std::string> ktl::job_capture_path(cstr job_file) {
     std::unique_ptr<ktl_sym_t> job = ktl_sym_open(job_file, 0);
     return job && !job->error ? cstr(ktl_sym_get_raw(job.get(), "JOB_PATH")).not_empty() : std::nullopt;
+}
+
+ktl::job_extent ktl::job_extent_of(cstr job_id, cstr capture_path) {
+    std::string folder = capture_path.str();
+    folder.erase(folder.find_last_not_of(path_separators) + 1);
+    if (!is_template_id(job_id) || tvk_split_file_part(folder) != job_id.str())
+        return job_extent::file;
+    return tvk_exists(gen_path({folder, "job"})) || holds_image(folder) ? job_extent::folder
+                                                                        : job_extent::away;
 }
 
 bool ktl::is_template_id(cstr id) {

@@ -32,8 +32,8 @@ std::string job_file_path(cstr job_id);
 struct job_place {
     std::string job_id, job_file, capture_path;
 };
-// Whether the folder of all captures is missing, or empty although jobs were captured there: its disk or
-// share is not connected, and pages would go into a folder of the same name on this computer.
+// Whether the folder of all captures is missing, or holds none of the jobs that were captured there: its disk
+// or share is not connected, and pages would go into a folder of the same name on this computer.
 bool is_capture_root_off(cstr capture_root);
 // Claims a new id by making its capture folder, with "job" in it, and an empty job file. No other program or
 // workstation gets the same. None, and nothing is left, when they cannot be made; the operator is not told.
@@ -43,6 +43,14 @@ void abandon_job(const job_place &place);
 
 // The capture folder that a job file points to; none when it cannot be read. Takes no lock, tells nobody.
 std::optional<std::string> job_capture_path(cstr job_file);
+
+// What is a job's own, by the capture folder that its job file names. A deletion takes no more than that.
+enum class job_extent {
+    folder, // that folder, with all in it, and the job file
+    file,   // the job file: the folder has another name than the job, so it may be anybody's
+    away    // nothing for now: the folder is missing, or holds nothing of a job. Its disk or share may be off
+};
+job_extent job_extent_of(cstr job_id, cstr capture_path);
 
 // Whether a name from outside may name a template's folder: no path, no "." or "..".
 bool is_template_id(cstr id);

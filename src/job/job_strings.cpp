@@ -33,8 +33,12 @@ constexpr stored_string<text_files_t> text_file_strings[] = {
     {"text_file", &text_files_t::file, INDEX_CALL_SPRINTF_PATH},
     {"text_entry", &text_files_t::entry, INDEX_CALL_SPRINTF}};
 
+// The default is for a key that is missing. One without a text was emptied.
 std::string read_key(ktl_cfg_t &cfg, cstr id, cstr key, cstr otherwise) {
-    return ktl_cfg_id_get_str(&cfg.item, ktl_cfg_build_name({INDEX_STRINGS_GROUP, id, key}), otherwise);
+    ktl_cfg_handle_t item =
+        ktl_cfg_search_item(&cfg.item, ktl_cfg_build_name({INDEX_STRINGS_GROUP, id, key}));
+    const auto *text = item ? std::get_if<std::string>(&item->data) : nullptr;
+    return text ? *text : item ? "" : otherwise.str();
 }
 
 int read_constant(ktl_cfg_t &cfg, cstr name) {

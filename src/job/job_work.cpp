@@ -1,20 +1,18 @@
 #include "job/job_work.h"
 
-#include "base/core/format.h"
 #include "base/core/report.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/process/aside.h"
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "common/ui_port.h"
 
-#include <atomic>
 #include <cerrno>
 #include <fcntl.h>
-#include <sys/file.h>
 
 namespace {
 
@@ -25,13 +23,6 @@ int fail(cstr text) {
 
 bool remove_folder(cstr path) {
     return !tvk_exists(path) || del_dir(path) == 0;
-}
-
-ktl::unique_fd try_lock(cstr folder) {
-    ktl::unique_fd fd(cre_dir(nullptr, folder) == 0 ? tvk_open(folder, O_RDONLY | O_DIRECTORY) : -1);
-    if (fd && ::flock(fd.get(), LOCK_EX | LOCK_NB) != 0)
-        fd.reset();
-    return fd;
 }
 
 // Afterwards `fresh` is gone or holds the old contents.
@@ -57,7 +48,14 @@ bool swap_in(const std::string &fresh, const std::string &dst) {
 void make_finalize_path(cstr definition) {
     std::string path = ktl_cfg_get_str_from_file(definition, "job-index", "finalize_path", "").value_or("");
     std::string top = ktl_env_get_global_finalize_path();
-    if (!top.empty() && tvk_exists(top) && path.starts_with(top + '/') && cre_dir(nullptr, path) != 0)
+    if (top.empty() || !path.starts_with(top + '/'))
+        return;
+    const auto made = ktl::ask_aside([=] { return !tvk_exists(top) || cre_dir(nullptr, path) == 0; });
+    if (!made)
+        ktl::ui_port.status(
+            lingo_sym_get_str({{"PATH", path}}, "finalize", "The server of %PATH% does not answer."),
+            TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+    if (!made.value_or(false))
         ktl::report("store_definition: WARNING make >%s<\n", path.c_str());
 }
 
@@ -79,23 +77,6 @@ int complete(const ktl::job_place &place, cstr dir, cstr templ_id, const ktl::jo
 
 } // namespace
 
-ktl::work_folder::work_folder(kind wanted) {
-    static std::atomic<int> count = 0;
-    if (wanted == kind::shared)
-        lock_ = try_lock(KTL_ENV->path_tmp_job);
-    path_ = lock_ ? KTL_ENV->path_tmp_job
-                  : gen_path({KTL_ENV->path_tmp, format("job-%d-%d", int(::getpid()), ++count)});
-}
-
-ktl::work_folder::~work_folder() {
-    if (!lock_)
-        remove_folder(path_);
-}
-
-bool ktl::work_folder::clear() const {
-    return cre_dir(nullptr, path_) == 0 && del_dir_files(path_) == 0;
-}
-
 bool ktl::replace_folder(cstr src, cstr dst, const std::function<bool(cstr copy)> &adapt,
                          const stop_flag *stop) {
     // Hidden, so that it cannot be taken for a template, or be one.
@@ -103,15 +84,20 @@ bool ktl::replace_folder(cstr src, cstr dst, const std::function<bool(cstr copy)
         gen_path({tvk_split_path(dst).value_or("."), '.' + tvk_split_file_part(dst).value_or("") + ".new"});
     bool replaced = remove_folder(fresh) && cre_dir(nullptr, fresh) == 0 && copy_dir(src, fresh, 0, stop) == 0
                     && (!adapt || adapt(fresh)) && swap_in(fresh, dst.str());
+    const int cause = errno;
     if (replaced)
         sync_folder(dst);
     remove_folder(fresh);
+    errno = cause;
     return replaced;
 }
 
 int ktl::store_definition(cstr dir, cstr capture_path, cstr templ_id) {
     std::string job_dir = gen_path({capture_path, "job"});
-    if (capture_path.empty() || !is_template_id(templ_id) || cre_dir(nullptr, job_dir) != 0)
+    if (!tvk_exists(job_dir))
+        return fail(lingo_sym_get_str({{"CAPTURE_PATH", capture_path.str()}}, "ktl",
+                                      "ERROR: Job capture path %CAPTURE_PATH% does't exist"));
+    if (!is_template_id(templ_id))
         return fail(lingo_get_string("job", "ERROR: create capture job"));
     if (!replace_folder(dir, gen_path({job_dir, templ_id})))
         return fail(lingo_get_string("job", "ERROR: copy job templates to capture dir"));

@@ -4,40 +4,20 @@
 // Every call that gives a code gives 0, or 1 after it has told the operator.
 #pragma once
 
-#include "base/core/file_io.h"
 #include "base/core/flags.h"
+#include "common/work_folder.h"
 #include "job/job_files.h"
 
 namespace ktl {
 
-// Nobody else works in it as long as this object lives.
-class work_folder {
-public:
-    enum class kind {
-        shared, // the environment's temporary job folder, unless that is taken
-        own     // one that is removed afterwards
-    };
-
-    explicit work_folder(kind wanted);
-    ~work_folder();
-    work_folder(const work_folder &) = delete;
-
-    const std::string &path() const { return path_; }
-    // Makes it an empty folder; false when that fails.
-    [[nodiscard]] bool clear() const;
-
-private:
-    std::string path_;
-    unique_fd lock_; // on the shared one
-};
-
 // Makes `dst` a copy of `src`, which `adapt` may change before anybody sees it. When anything fails, and when
-// it is stopped or the program is killed, `dst` is as it was. False then; the operator is not told.
+// it is stopped or the program is killed, `dst` is as it was. False then, with errno set; the operator is not
+// told.
 [[nodiscard]] bool replace_folder(cstr src, cstr dst, const std::function<bool(cstr copy)> &adapt = {},
                                   const stop_flag *stop = nullptr);
 
-// Makes the definition in `dir` the active one of a capture folder, and its finalize path below that of the
-// set-up.
+// Makes the definition in `dir` the active one of a job, and its finalize path below that of the set-up. The
+// capture folder has to be there: a new one in the place of a disk that is off would hide the job.
 [[nodiscard]] int store_definition(cstr dir, cstr capture_path, cstr templ_id);
 
 // Writes what belongs to this one job into its copy of the definition.

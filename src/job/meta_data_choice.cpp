@@ -68,11 +68,15 @@ void meta_data_get_function_list(const meta_data_choice_t &choice, const index_l
     else
         ktl::ui_port.message(lingo_get_string("job", "WARNING: no meta data set"), TVK_STATUS_WARNING);
 
+    bool is_code = call_typ == INDEX_CALL_PRINTF_DATA_FILE;
+    // The metadata is what such a function returns, never its source text.
+    if (!is_code && function.call_typ == INDEX_CALL_NONE && !function.body.empty()
+        && !function.body.starts_with(INDEX_NO_META_DATA))
+        function.body = "%s(" + function.id + "())";
     function.id = "__func_" + stem + "_data_set__";
     function.call_typ = call_typ;
     function.hide = 0;
     function.wise = 0;
-    bool is_code = call_typ == INDEX_CALL_PRINTF_DATA_FILE;
     if (is_code ? function.body.empty() : !ktl::index_string_compiles(function.body))
         function.body = INDEX_NO_META_DATA;
     tvk_index_list_append(list, std::move(function));

@@ -287,11 +287,11 @@ private:
 };
 
 bool holds_texts(const std::string &name) {
-    constexpr const char *endings[] = {".c", ".h", ".scr", ".ktl-signals"};
-    constexpr const char *names[] = {"ktl-hotkeys",       "pad-hotkeys",      "tool-hotkeys",
-                                     "page-index-script", "job-index-script", "modes-list"};
+    constexpr const char *endings[] = {".c", ".cpp", ".h", ".scr", ".ktl-scr", ".ktl-signals"};
+    constexpr const char *names[] = {"ktl-hotkeys",      "pad-hotkeys", "tool-hotkeys", "page-index-script",
+                                     "job-index-script", "modes-list",  "job",          "functions"};
     return std::ranges::any_of(endings, [&](const char *ending) { return name.ends_with(ending); })
-           || std::ranges::count(names, name);
+           || std::ranges::count(names, name) || name.starts_with("predefined-");
 }
 
 // Finds the files to scan.

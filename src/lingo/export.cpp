@@ -1,6 +1,5 @@
 #include "lingo/export.h"
 
-#include "base/core/ascii.h"
 #include "base/core/log.h"
 #include "base/files/atomic_file.h"
 #include "base/files/dir.h"
@@ -29,10 +28,8 @@ std::optional<std::string> prepare_catalogue_path(const lingo_t &language, cstr 
 // False when the item has no entry for the language.
 bool write_lingo_entry_by_name(std::FILE *out, const std::string &language, const item_t &item, int position,
                                bool is_default) {
-    auto entry = std::ranges::find_if(item.languages, [&](const lingo_entry_t &candidate) {
-        return ktl::equal_ignoring_case(candidate.language, language);
-    });
-    if (entry == item.languages.end())
+    const lingo_entry_t *entry = misc_select_lingo_entry(item, language);
+    if (!entry)
         return false;
     if (ktl::lingo_entry_text(*entry).empty())
         return true;

@@ -15,15 +15,11 @@ HOME=$(mktemp -d)
 trap 'rm -r "$HOME"' EXIT
 cp share/ktl.lingo-src "$HOME/checked"
 
-# In a folder the check reads neither C++ sources nor our scripts and definition files by itself.
-files=$(find src share -type f \( -name '*.cpp' -o -name '*.ktl-scr' -o -name job -o -name functions \
-  -o -name 'predefined-*' \) | LC_ALL=C sort)
 # These look up what others have marked or written into a script.
 by_variable='base|cfg|common/tesseract|img-name/(builtins/text|index/index_split)|gui/users/user_management'
 by_variable="src/($by_variable|gui/(script/parser|signals/hotkey_(file|generate)|editors/programs/signal_file))"
 status=0
-# shellcheck disable=SC2086
-"$lingo" check "$HOME/checked" $files src share "$signal_file" >"$HOME/report" || status=$?
+"$lingo" check "$HOME/checked" src share "$signal_file" >"$HOME/report" || status=$?
 grep -E '^(ERROR|WARNING)' "$HOME/report" | grep -vE "$by_variable" || true
 [ $status = 0 ] || exit $status
 

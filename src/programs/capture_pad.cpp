@@ -6,6 +6,7 @@
 #include "base/process/argv.h"
 #include "base/text/lingo.h"
 #include "common/option.h"
+#include "gui/editors/register.h"
 #include "gui/pad/capture_pad.h"
 #include "gui/parameters/register.h"
 #include "gui/scanners/register.h"
@@ -41,7 +42,7 @@ choices configured_choices() {
     };
     return {{stored("Scanner.Name", "DEFAULT_SCANNER_NAME"), stored("Scanner.Host", "DEFAULT_SCANNER"),
              stored("Scanner.Proxy", "DEFAULT_PROXY")},
-            gen_path({KTL_ENV->path_tmp, "capture-pad"})};
+            KTL_ENV->path_tmp};
 }
 
 // False for a call for help, and for anything that is not understood.
@@ -84,12 +85,10 @@ void open_window(const choices &chosen) {
     pad->m.capture_path = chosen.capture_path;
 
     tvk_capture_pad_init_hotkey(pad, hotkey_init(window));
-    const std::string hotkey_tmp_file = gen_path({KTL_ENV->path_tmp, "pad-hotkeys"});
     if (!chosen.hotkey_file.empty()) {
-        pad->m.hotkeys->set_file(chosen.hotkey_file, hotkey_tmp_file);
+        pad->m.hotkeys->set_file(chosen.hotkey_file);
         ktl::report("capture_pad_main: hotkey file >%s<\n", chosen.hotkey_file.c_str());
     }
-    ktl::report("capture_pad_main: hotkey tmp  >%s<\n", hotkey_tmp_file.c_str());
 
     tvk_capture_pad_set_displays(pad, chosen.displays_x, chosen.displays_y);
     tvk_capture_pad_set_menu(pad, "pad-standalone-menu.ktl-scr");
@@ -103,6 +102,7 @@ void register_pad() {
     ktl::register_parameters();
     ktl::register_scanners();
     ktl::register_settings();
+    ktl::register_editors();
 }
 
 } // namespace
@@ -123,8 +123,6 @@ int main(int argc, char **argv) {
     // For the panel's buttons to reach.
     if (ktl_env_cfg_get_int(nullptr, "KtlProperties.EdipUserScriptTest", 0))
         ktl_remote_ctrl_server_init(pad_session_t().edip_remote_port);
-    const ktl::pad::capture_folder folder = ktl::pad::claim_capture_folder(chosen.capture_path);
-    chosen.capture_path = folder.path;
     open_window(chosen);
     program.run();
 }

@@ -1,6 +1,7 @@
 #include "windowed_program.h"
 
 #include "base/core/log.h"
+#include "base/process/aside.h"
 #include "common/global_prop.h"
 #include "common/ktl_read_env.h"
 #include "gui/dialog/register.h"
@@ -43,6 +44,7 @@ void destroy_windows() {
 
 windowed_program::windowed_program(int &argc, char **&argv, const program_start &start) {
     ktl_gtk_init(&argc, &argv);
+    guard_.emplace();
     register_toolkit();
     register_signals();
     register_script();
@@ -73,6 +75,8 @@ windowed_program::~windowed_program() {
     icon_de_init();
     ktl_env_free(std::move(env_));
     LogClose();
+    guard_.reset();
+    end_despite_hanging_threads();
 }
 
 } // namespace ktl

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "common/ktl_env.h"
+#include "end_guard.h"
 
 #include <functional>
 
@@ -33,7 +34,7 @@ public:
     // and the main configuration.
     windowed_program(int &argc, char **&argv, const program_start &start);
     // Destroys the windows that are left, so that their threads end while all that they use is still there.
-    // Then writes the configuration and closes the log.
+    // Then writes the configuration and closes the log. Threads that hang do not keep the program.
     ~windowed_program();
     windowed_program(const windowed_program &) = delete;
 
@@ -42,6 +43,7 @@ public:
 
 private:
     std::unique_ptr<ktl_env_t> env_;
+    std::optional<end_guard> guard_;
 };
 
 } // namespace ktl

@@ -145,6 +145,9 @@ MHD_Result answer(void *, MHD_Connection *connection, const char *, const char *
         current.request.from_browser = !header(connection, "Origin").empty()
                                        || !header(connection, "Sec-Fetch-Site").empty()
                                        || current.request.user_agent.starts_with("Mozilla/");
+        current.request.referer = header(connection, "Referer");
+        current.request.socket =
+            MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd;
         current.is_form = header(connection, "Content-Type").starts_with("application/x-www-form-urlencoded");
         return MHD_YES;
     }
@@ -162,9 +165,11 @@ MHD_Result answer(void *, MHD_Connection *connection, const char *, const char *
     // A scan may wait for its button, and a client take its time over an image.
     MHD_set_connection_option(connection, MHD_CONNECTION_OPTION_TIMEOUT, 0U);
     serve_request(current.reply, current.request);
+    const bool is_empty = !current.reply.file_fd && current.reply.body.empty();
     mhd_response response =
         current.reply.file_fd ? file_response(connection, current.reply) : text_response(current.reply.body);
-    MHD_add_response_header(response.get(), "Content-Type", current.reply.content_type.c_str());
+    if (!is_empty) // clients read a text to its status line
+        MHD_add_response_header(response.get(), "Content-Type", current.reply.content_type.c_str());
     if (current.has_body)
         MHD_add_response_header(response.get(), "Connection", "close"); // see close_gently
     return MHD_queue_response(connection, unsigned(current.reply.status), response.get());
@@ -188,7 +193,7 @@ void end_exchange(void *, MHD_Connection *connection, void **context, MHD_Reques
     if (reason != MHD_REQUEST_TERMINATED_COMPLETED_OK)
         trace("%s: the client hung up", current->request.path.c_str());
     else if (current->has_body)
-        close_gently(MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd);
+        close_gently(current->request.socket);
     if (current->reply.when_sent)
         current->reply.when_sent();
 }

@@ -22,6 +22,8 @@ struct http_request {
     std::string caller_host; // the same without port and brackets
     std::string user_agent;
     bool from_browser = false; // where any web page can make it send this
+    std::string referer;       // that page, when it is told
+    int socket = -1;           // as long as the request is answered
     std::string form;          // the body, when it is an encoded form of up to 1 MB
 };
 

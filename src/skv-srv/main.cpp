@@ -56,6 +56,7 @@ void route(http_reply &reply, const http_request &request) {
         {"/cgi/image", only_preview ? skvpreview : skvimage},
         {"/cgi/image-back", only_preview ? skvpreview_back : skvimage_back},
         {"/cgi/set", skvset},
+        {"/cgi/set-back", skvset_back},
         {"/cgi/get", skvget},
         {"/cgi/get-back", skvget_back},
         {"/cgi/skvopen", skvopen},

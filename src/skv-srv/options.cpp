@@ -1,6 +1,7 @@
 #include "options.h"
 
 #include "base/text/min_lex.h"
+#include "caller.h"
 #include "image_prepare.h"
 #include "pages.h"
 #include "session.h"
@@ -50,7 +51,7 @@ bool set_option(service_state &state, const std::string &key, const std::string 
 
 void srv_chopt(http_reply &reply, const http_request &request) {
     trace("srv_chopt entry >%s<", request.caller.c_str());
-    if (!check_local_program(reply, request))
+    if (!check_own_account(reply, request))
         return;
     state_lock state;
     if (state->no_image_enhancement)

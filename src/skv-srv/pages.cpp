@@ -2,6 +2,7 @@
 
 #include "base/process/child.h"
 #include "base/text/meta_data.h"
+#include "caller.h"
 #include "session.h"
 #include "state.h"
 #include "trace.h"

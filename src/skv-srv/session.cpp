@@ -2,40 +2,17 @@
 
 #include "base/core/format.h"
 #include "base/text/min_lex.h"
+#include "caller.h"
 #include "state.h"
 #include "trace.h"
 
-#include <ifaddrs.h>
-#include <memory>
-#include <netdb.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 namespace srv {
 
 namespace {
 
-constexpr const char *invalid_host = "Status: ERROR 0: Invalid Host, only localhost allowed\r\n";
 constexpr const char *scanner_in_use = "  Status: ERROR 01: Scanner in use\r\n";
-
-bool is_own_address(const std::string &host) {
-    if (host.starts_with("127.") || host == "::1")
-        return true;
-    ifaddrs *first = nullptr;
-    if (::getifaddrs(&first) != 0)
-        return false;
-    std::unique_ptr<ifaddrs, decltype(&::freeifaddrs)> guard(first, ::freeifaddrs);
-    for (const ifaddrs *each = first; each; each = each->ifa_next) {
-        int family = each->ifa_addr ? each->ifa_addr->sa_family : AF_UNSPEC;
-        socklen_t size = family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
-        char address[NI_MAXHOST];
-        if ((family == AF_INET || family == AF_INET6)
-            && ::getnameinfo(each->ifa_addr, size, address, sizeof address, nullptr, 0, NI_NUMERICHOST) == 0
-            && host == address)
-            return true;
-    }
-    return false;
-}
 
 // The refusal of an id; an empty text accepts it.
 std::string check_id(const std::string &id) {
@@ -89,19 +66,6 @@ bool skvcheck_session(http_reply &reply, const http_request &request, const std:
 
 bool skvcheck_session(http_reply &reply, const http_request &request) {
     return skvcheck_session(reply, request, request.query.substr(0, request.query.find('+')));
-}
-
-bool check_local_caller(http_reply &reply, const http_request &request) {
-    bool local = is_own_address(request.caller_host);
-    if (!local)
-        reply.text(invalid_host);
-    return local;
-}
-
-bool check_local_program(http_reply &reply, const http_request &request) {
-    if (request.from_browser)
-        reply.text(invalid_host);
-    return !request.from_browser && check_local_caller(reply, request);
 }
 
 void status_ok(http_reply &reply, const char *handler) {

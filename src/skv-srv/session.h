@@ -10,12 +10,6 @@ namespace srv {
 bool skvcheck_session(http_reply &reply, const http_request &request);
 bool skvcheck_session(http_reply &reply, const http_request &request, const std::string &id);
 
-// The same for requests that any program of this machine may send, with or without a session.
-bool check_local_caller(http_reply &reply, const http_request &request);
-// The same for requests that change or end the service: a web page open in the operator's browser, which is a
-// local caller too, may not send them.
-bool check_local_program(http_reply &reply, const http_request &request);
-
 // How most requests end well, in the reply and in the trace.
 void status_ok(http_reply &reply, const char *handler);
 

@@ -366,6 +366,12 @@ void skvget(http_reply &reply, const http_request &request) {
     trace("skvget exit");
 }
 
+void skvset_back(http_reply &reply, const http_request &request) {
+    trace("skvset_back entry >%s<", request.caller.c_str());
+    if (skvcheck_session(reply, request))
+        status_ok(reply, "skvset_back");
+}
+
 void skvget_back(http_reply &reply, const http_request &request) {
     trace("skvget_back entry >%s<", request.caller.c_str());
     if (!skvcheck_session(reply, request))

@@ -48,5 +48,6 @@ void reset_settings();
 void skvget(http_reply &reply, const http_request &request);
 void skvget_back(http_reply &reply, const http_request &request);
 void skvset(http_reply &reply, const http_request &request);
+void skvset_back(http_reply &reply, const http_request &request); // the back has none, so nothing changes
 
 } // namespace srv

@@ -123,14 +123,7 @@ TEST_F(Finalize, ASplitAndTurnedPageComesOutInTheFormatOfItsScan) {
             prepared_pages parts =
                 prepare_rescan(store->capture(), store->entry(1),
                                {{.w = 200, .h = 300}, {.x = 200, .w = 200, .h = 100}}, 90, {});
-            const std::span<const img_page_data_t> halves = parts.pages;
-            using from = img_store::origin;
-            if (number % 2) { // one by one, as they come from the service of the older virtual rescan
-                ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves.first(1), from::scan), 1);
-                ASSERT_EQ(store->add(IMG_MODE_BEHIND, 2, halves.last(1), from::part), 2);
-            } else {
-                ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves, from::scan), 2);
-            }
+            ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, parts.pages, img_store::origin::scan), 2);
         }
         book.use_formats({"image", "preview", "foltif", "folpdf"});
         book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
@@ -278,22 +271,24 @@ TEST_F(Finalize, APageAddedDuringAPauseIsNotDeleted) {
     EXPECT_EQ(names_in(job.in_capture("images")).size(), 5u);
 }
 
-TEST_F(Finalize, AfterAPowerCutTheLastOutputsAreMadeAgain) {
+TEST_F(Finalize, AfterAPowerCutTheOutputsAreMadeAgain) {
     name_images("%d(page_number)");
     ASSERT_EQ(build(), 0);
     ASSERT_EQ(finalize_exec_job_file(job.id, outcome,
                                      [](int, int page) { return page == 3 ? FINALIZE_PAUSED : 0; }),
               FINALIZE_PAUSED);
-    using namespace std::chrono;
-    const auto cut = fs::file_time_type::clock::now() - years(20);
-    fs::last_write_time(job.in_capture("finalize.job.pos"), cut);
-    for (auto [name, age] : {std::pair("/1.jpg", 3600s), {"/3.jpg", 5s}}) {
+    // As if the power had failed in place of the pause.
+    const auto ticket = ktl_cfg_open(finalize_marker_path(job.id, finalize_marker::job), 0);
+    ktl_cfg_id_set_str(&ticket->item, FINALIZE_KEY_MACHINE, "this-host earlier-boot-id");
+    ktl_cfg_id_set_int(&ticket->item, FINALIZE_KEY_SAFE_POSITION, 0);
+    ASSERT_EQ(ktl_cfg_write(ticket.get()), 0);
+    for (const char *name : {"/1.jpg", "/3.jpg"})
         fs::resize_file(job.destination + name, 10);
-        fs::last_write_time(job.destination + name, cut - age);
-    }
     ASSERT_EQ(finalize_exec_job_file(job.id, outcome), 0);
-    EXPECT_EQ(read_file(job.destination + "/3.jpg"), read_file(job.image_of(3)));
-    EXPECT_EQ(fs::file_size(job.destination + "/1.jpg"), 10u) << "older work is not repeated";
+    for (int page : {1, 2, 3, 4})
+        EXPECT_TRUE(read_file(ktl::format("%s/%d.jpg", job.destination.c_str(), page))
+                    == read_file(job.image_of(page)))
+            << page;
 }
 
 TEST_F(Finalize, SelectionsChooseAndNumberThePages) {
@@ -403,6 +398,70 @@ TEST_F(Finalize, DeletePreviousTakesOnlyWhatTheLastRunMade) {
     EXPECT_THAT(names_in(job.destination), ElementsAre("1.jpg", "2.jpg", "3.jpg", "4.jpg", "foreign"));
 }
 
+// A page is deleted between two runs of a job. What the first has left goes when the new delivery is whole.
+TEST_F(Finalize, AnOverwrittenDeliveryKeepsNothingOfTheLastRun) {
+    const struct {
+        const char *what;
+        finalize_ticket_t request;
+        std::function<void(scanned_job &)> meanwhile;
+        texts names;
+    } cases[] = {
+        {"overwrite", {}, {}, {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg"}},
+        {"and delete", {.delete_job = FINALIZE_THEN_DELETE}, {}, {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg"}},
+        {"a run that failed between them",
+         {},
+         [](scanned_job &book) {
+             int outcome = 0;
+             write_jpeg(book.image_of(4), {.width = 300, .height = 300});
+             book.enqueue();
+             ASSERT_EQ(finalize_create_job_file(book.id), 0);
+             // All pages are there when it is stopped, and the last of them is another file now.
+             ASSERT_EQ(finalize_exec_job_file(book.id, outcome,
+                                              [&, calls = 0](int, int page) mutable {
+                                                  return page == 3 && ++calls > 4 ? FINALIZE_STOPPED : 0;
+                                              }),
+                       FINALIZE_STOPPED);
+         },
+         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg"}},
+        {"marked images",
+         {.selection = FINALIZE_MARKED_IMAGES},
+         {},
+         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg", "b-4.jpg"}},
+        {"a page of another job in the place of the last",
+         {},
+         [](scanned_job &book) { write_file(book.destination + "/b-4.jpg", "of another job"); },
+         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg", "b-4.jpg"}},
+        {"another destination",
+         {},
+         [](scanned_job &book) {
+             book.definition.image_path = book.out + "/second";
+             book.save();
+         },
+         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg", "b-4.jpg"}},
+    };
+    for (int number = 0; const auto &[what, request, meanwhile, names] : cases) {
+        SCOPED_TRACE(what);
+        scanned_job book(root / std::to_string(number++), 4);
+        book.definition.formats[0].name = "b-%d(page_number)";
+        book.use_formats({"image"});
+        book.enqueue();
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+        write_file(book.destination + "/a.txt", "somebody's note");
+        if (meanwhile)
+            meanwhile(book);
+        book.change_entry(3, [](img_list_entry_t &entry) { entry.uflags = IMG_UFLAG_MARKED; });
+        ASSERT_TRUE(img_store::open(book.place.capture_path)->remove(2));
+        const std::string last = read_file(book.image_of(4));
+        book.enqueue(request);
+        ASSERT_EQ(finalize_create_job_file(book.id), 0) << read_file(book.in_capture("log/create.log"));
+        ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
+        EXPECT_EQ(names_in(book.destination), names);
+        EXPECT_TRUE(request.selection || book.definition.image_path != book.destination
+                    || read_file(book.destination + "/b-3.jpg") == last);
+    }
+}
+
 TEST_F(Finalize, TraceLogsGroupTheirEntries) {
     job.definition.trace_log = {.on = true,
                                 .prefix = "<",
@@ -456,6 +515,88 @@ TEST_F(Finalize, DeletingLeavesTheOutputsAndTheLog) {
         EXPECT_EQ(names_in(doomed.destination).size(), mode == FINALIZE_THEN_DELETE ? 3u : 0u);
         EXPECT_FALSE(fs::exists(doomed.place.capture_path) || fs::exists(doomed.place.job_file));
         EXPECT_THAT(read_file(KTL_ENV->path_tmp + '/' + doomed.id + "/log/exec.log"), HasSubstr(" Ready\n"));
+    }
+}
+
+// Of a job file that names a folder.
+TEST_F(Finalize, ADeletionTakesOnlyWhatIsTheJobs) {
+    const int deleted = FINALIZE_DELETED, finalized = FINALIZE_FINALIZED_DELETED;
+    const struct {
+        const char *what;
+        int delete_job;
+        std::function<void(const scanned_job &, finalize_ticket_t &)> prepare;
+        int result, state;
+        bool job_file_goes, captures_go;
+    } cases[] = {
+        {"its own folder", FINALIZE_ONLY_DELETE, {}, 0, deleted, true, true},
+        {"a folder of another name", FINALIZE_ONLY_DELETE,
+         [&](const scanned_job &book, finalize_ticket_t &ticket) {
+             fs::rename(book.place.capture_path, ticket.capture_path = root / "Documents");
+         },
+         0, deleted, true, false},
+        {"the same after a finalize", FINALIZE_THEN_DELETE,
+         [&](const scanned_job &book, finalize_ticket_t &ticket) {
+             fs::rename(book.place.capture_path, ticket.capture_path = root / "Pictures");
+         },
+         0, finalized, true, false},
+        {"on a disk that is off", FINALIZE_ONLY_DELETE,
+         [](const scanned_job &book, finalize_ticket_t &) {
+             fs::rename(book.place.capture_path, book.place.capture_path + "-away");
+         },
+         FINALIZE_ERR_NO_CAPTURES, 0, false, true},
+        {"the same, to be finalized", FINALIZE_KEEP_JOB,
+         [](const scanned_job &book, finalize_ticket_t &) {
+             fs::rename(book.place.capture_path, book.place.capture_path + "-away");
+         },
+         FINALIZE_ERR_NO_CAPTURES, 0, false, true},
+        {"its own, by the ticket of another", FINALIZE_ONLY_DELETE,
+         [&](const scanned_job &, finalize_ticket_t &ticket) { ticket.ktl_job_file = job.place.job_file; },
+         FINALIZE_ERR_READ_TICKET, 0, false, false},
+    };
+    for (int number = 0;
+         const auto &[what, delete_job, prepare, result, state, job_file_goes, captures_go] : cases) {
+        SCOPED_TRACE(what);
+        scanned_job book(root / std::to_string(number++), 2);
+        finalize_ticket_t ticket{.jobid = book.id,
+                                 .capture_path = book.place.capture_path,
+                                 .ktl_job_file = book.place.job_file,
+                                 .delete_job = delete_job};
+        if (prepare)
+            prepare(book, ticket);
+        const file_tree images = read_tree(ticket.capture_path + "/images");
+        ASSERT_EQ(finalize_submit(ticket), finalize_submitted::queued);
+        finalize_marker_move(book.id, finalize_marker::ticket, finalize_marker::job);
+        const int built = finalize_create_job_file(book.id);
+        EXPECT_EQ(built ? built : finalize_exec_job_file(book.id, outcome), result);
+        EXPECT_TRUE(result || outcome == state);
+        EXPECT_EQ(fs::exists(book.place.job_file), !job_file_goes);
+        EXPECT_EQ(fs::exists(ticket.capture_path), !captures_go);
+        EXPECT_TRUE(captures_go || read_tree(ticket.capture_path + "/images") == images);
+        EXPECT_EQ(names_in(book.destination).size(), delete_job == FINALIZE_THEN_DELETE ? 3u : 0u);
+        EXPECT_TRUE(result || delete_job != FINALIZE_ONLY_DELETE || !fs::exists(ticket.capture_path + "/log"))
+            << "it makes nothing there";
+        EXPECT_TRUE(fs::exists(job.place.job_file));
+    }
+}
+
+// Half a job would be of no use to anybody.
+TEST_F(Finalize, ADeletionThatHasBegunIsNotStopped) {
+    for (int mode : {FINALIZE_ONLY_DELETE, FINALIZE_THEN_DELETE}) {
+        int result = FINALIZE_STOPPED;
+        for (int statements = 0; result == FINALIZE_STOPPED; statements++) {
+            SCOPED_TRACE(statements);
+            scanned_job doomed(root / std::to_string(mode) + std::to_string(statements), 2);
+            doomed.use_formats({"image"});
+            doomed.enqueue({.delete_job = mode});
+            ASSERT_EQ(finalize_create_job_file(doomed.id), 0);
+            const file_tree images = read_tree(doomed.in_capture("images"));
+            result = finalize_exec_job_file(doomed.id, outcome, [left = statements](int, int) mutable {
+                return left-- > 0 ? 0 : FINALIZE_STOPPED;
+            });
+            ASSERT_EQ(result != 0, fs::exists(doomed.place.job_file));
+            ASSERT_EQ(read_tree(doomed.in_capture("images")), result ? images : file_tree());
+        }
+        EXPECT_EQ(result, 0);
     }
 }
 
@@ -571,7 +712,7 @@ TEST(RescanRecovery, ConvertsToTheFormatOfTheFirstScan) {
         write_file(dir / "info",
                    ktl::format("version=2\nstring format \"%s\"\nint format_id 7\nstring settings \"%s\"\n",
                                extension, settings));
-        auto recovery = ktl::finalize::rescan_recovery(dir / "info");
+        auto recovery = ktl::finalize::rescan_recovery(dir / "info", "");
         EXPECT_EQ(recovery ? recovery->options : "refused", options);
     }
 }

@@ -4,6 +4,7 @@
 #include "finalize/exec.h"
 #include "test-env/environment.h"
 #include "test-finalize/scanned_job.h"
+#include "test-share/share.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -49,19 +50,52 @@ TEST_F(Destination, TheSlowerOfTwoWorkstationsLeavesTheBookOfTheOther) {
 }
 
 TEST_F(Destination, AFinalizedJobWhoseFilesAreTakenCountsAsModified) {
-    early.use_formats({"image"});
-    for (auto [ticket, marker] : {std::pair(finalize_ticket_t{}, finalize_marker::modified),
-                                  {{.del_dst_dir = 1}, finalize_marker::modified},
-                                  {{.merge = FINALIZE_MERGE_ALL}, finalize_marker::ready}}) {
-        fs::remove_all(early.destination);
+    const share server("", {"-ignore-case"});
+    const struct {
+        const char *what;
+        finalize_ticket_t ticket;
+        const char *name; // of the late job's pages
+        std::string finalize_path;
+        finalize_marker marker;
+    } cases[] = {
+        {"the same names", {}, "Über-1", early.out, finalize_marker::modified},
+        {"other names", {}, "x", early.out, finalize_marker::ready},
+        {"other names, after the folder is emptied",
+         {.del_dst_dir = 1},
+         "x",
+         early.out,
+         finalize_marker::modified},
+        {"merged", {.merge = FINALIZE_MERGE_ALL}, "x", early.out, finalize_marker::ready},
+        {"names that differ in case", {}, "über-1", early.out, finalize_marker::ready},
+        {"the same on a share that ignores it", {}, "über-1", server.path(), finalize_marker::modified},
+    };
+    for (const auto &[what, ticket, name, finalize_path, marker] : cases) {
+        for (auto [job, page] : {std::pair(&early, "Über-1"), {&late, name}}) {
+            job->definition.image_path = finalize_path + "/book";
+            job->definition.formats[0].name = page + std::string("%d(page_number)");
+            job->use_formats({"image"});
+        }
+        fs::remove_all(finalize_path + "/book");
         ASSERT_EQ(build(early, {}), 0);
         ASSERT_EQ(finalize_exec_job_file(early.id, outcome), 0);
         finalize_marker_move(early.id, finalize_marker::job, finalize_marker::ready);
-        late.use_formats({ticket.merge ? "folpdf" : "image"});
         EXPECT_EQ(build(late, ticket), 0);
-        EXPECT_TRUE(finalize_marker_exists(early.id, marker)) << ticket.merge << ticket.del_dst_dir;
+        EXPECT_TRUE(finalize_marker_exists(early.id, marker)) << what;
         finalize_marker_remove(early.id, {marker});
     }
+}
+
+// A file that is open there stays in its folder when it is deleted, as on NFS and NTFS.
+TEST_F(Destination, CapturesOnAShareAreDeletedWhole) {
+    const share server;
+    for (int mode : {FINALIZE_ONLY_DELETE, FINALIZE_THEN_DELETE})
+        for (const char *behaviour : {"", "nosync", "clock=180"}) {
+            server.behave(behaviour);
+            const scanned_job book(server / (std::to_string(mode) + behaviour), 2);
+            ASSERT_EQ(build(book, {.delete_job = mode}), 0) << behaviour;
+            EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0) << behaviour;
+            EXPECT_FALSE(fs::exists(book.place.capture_path) || fs::exists(book.place.job_file)) << behaviour;
+        }
 }
 
 TEST_F(Destination, AJobOvertakenInItsPauseKeepsItsFiles) {

@@ -1,14 +1,11 @@
 // The interpreter, on command files written by hand.
 #include "common/ktl_env.h"
 #include "finalize/create.h"
-#include "finalize/exec.h"
 #include "img-name/img_msg.h"
-#include "test-env/environment.h"
-#include "test-finalize/scanned_job.h"
+#include "test-finalize/command_run.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
-#include <regex>
 
 namespace {
 
@@ -17,38 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
 
-struct Exec : testing::Test {
-    environment env;
-    temp_dir root{"/dev/shm"};
-    scanned_job job{root.path(), 3};
-    int outcome = 0;
-
-    Exec() { job.enqueue(); }
-    ~Exec() override { finalize_prop.error_collection_mode = 0; }
-
-    // In the statements CAP, OUT and ROOT stand for the folders, and an apostrophe for a quote inside a text.
-    void write(std::string body, const std::string &head = "") {
-        for (auto [name, text] : {std::pair<const char *, std::string>("CAP", job.place.capture_path),
-                                  {"OUT", job.destination},
-                                  {"ROOT", root.path()},
-                                  {"'", "\\\""}})
-            body = std::regex_replace(body, std::regex(name), text);
-        job.write_command_file(body, head);
-    }
-    int run(const finalize_stop_test_t &stop_test = {}) {
-        return finalize_exec_job_file(job.id, outcome, stop_test);
-    }
-    int run(const std::string &body, const std::string &head = "") {
-        write(body, head);
-        return run();
-    }
-    // Answers `request` when that many statements are done.
-    static finalize_stop_test_t after(int statements, int request = FINALIZE_PAUSED) {
-        return [=](int, int) mutable { return statements-- == 0 ? request : 0; };
-    }
-    std::string log() const { return read_file(job.in_capture("log/exec.log")); }
-    std::string output(const std::string &name) const { return read_file(job.destination + '/' + name); }
-};
+using Exec = command_run;
 
 TEST_F(Exec, RunsEveryFileStatement) {
     std::string first = read_file(job.image_of(1)), second = read_file(job.image_of(2));
@@ -112,7 +78,6 @@ TEST_F(Exec, AFailedStatementEndsTheRunAndLeavesNoOutput) {
         {R"(start "file-list" finalize_batch "images" "x" 1)", 49, "ERROR(108): missing"}};
     for (auto [body, result, line] : cases) {
         SCOPED_TRACE(body);
-        fs::remove(job.in_capture("finalize.job.pos"));
         EXPECT_EQ(run(body + std::string(R"( text_file "OUT/later" "x")")), result);
         EXPECT_EQ(outcome, FINALIZE_ERROR);
         EXPECT_THAT(log(), HasSubstr(line));
@@ -154,7 +119,7 @@ TEST_F(Exec, AUselessImageOrPdfIsAFailure) {
         EXPECT_EQ(run(body), result) << body;
         EXPECT_EQ(names_in(job.destination).size(), result ? 0u : 1u) << body;
         fs::remove_all(job.destination);
-        fs::remove(job.in_capture("finalize.job.pos"));
+        job.enqueue();
     }
 }
 
@@ -209,15 +174,14 @@ TEST_F(Exec, AStoppedRunStartsAfresh) {
 
 TEST_F(Exec, AMoveThatWasDoneButNotNotedKeepsThePage) {
     write(R"(start "file-list" position 0 move_image "images" "1" 1 move_image "images" "2" 2)");
-    ASSERT_EQ(run(after(1)), FINALIZE_PAUSED);
-    file_tree pages = {{"1", read_file(job.image_of(1))}, {"2", "of another book"}};
-    fs::rename(job.image_of(1), job.destination + "/1");
-    // Only the first can have been under way: the second source is simply missing.
-    fs::remove(job.image_of(2));
-    write_file(job.destination + "/2", pages["2"]);
-    EXPECT_EQ(run(), FINALIZE_ERR_MOVE);
-    EXPECT_THAT(log(), HasSubstr("move ready >" + job.image_of(1)));
+    const file_tree pages = {{"1", read_file(job.image_of(1))}, {"2", read_file(job.image_of(2))}};
+    ASSERT_TRUE(killed_after(3));
+    fs::rename(job.image_of(2), job.destination + "/2");
+    EXPECT_EQ(run(), 0);
+    EXPECT_THAT(log(), HasSubstr("move ready >" + job.image_of(2)));
     EXPECT_EQ(read_tree(job.destination), pages);
+    job.enqueue(); // a new request: the page is simply missing, and what stands there is another's
+    EXPECT_EQ(run(R"(start "file-list" move_image "images" "1" 1)"), FINALIZE_ERR_MOVE);
 }
 
 TEST_F(Exec, AnAppendThatWasDoneButNotNotedIsNotDoubled) {
@@ -229,10 +193,11 @@ TEST_F(Exec, AnAppendThatWasDoneButNotNotedIsNotDoubled) {
                                                            {"one;other;", "one;other;one;"}};
     for (auto [left, whole] : cases) {
         fs::remove_all(job.destination);
+        job.enqueue();
         write(R"(echo append "one;" "OUT/list" echo append "one;" "OUT/list")");
-        ASSERT_EQ(run(after(1)), FINALIZE_PAUSED);
+        ASSERT_TRUE(killed_after(1));
         std::string first_done = read_file(job.in_capture("finalize.job.pos"));
-        ASSERT_EQ(run(after(2)), FINALIZE_PAUSED);
+        ASSERT_TRUE(killed_after(2));
         ASSERT_EQ(output("list"), "one;one;");
         write_file(job.in_capture("finalize.job.pos"), first_done);
         write_file(job.destination + "/list", left);
@@ -245,7 +210,7 @@ TEST_F(Exec, HalfAFileOfARepeatedCallIsNotTakenForDone) {
     write(
         R"(call 0 0 "OUT/x" "sh -c 'printf half >OUT/x; rm ROOT/die && kill -9 $PPID; printf whole >OUT/x'" info "")");
     ASSERT_EQ(run(after(2)), FINALIZE_PAUSED);
-    fs::resize_file(job.destination + "/x", 0); // as after a power cut
+    fs::remove(job.destination + "/x");
     write_file(root / "die", "");
     EXPECT_EXIT(run(), testing::KilledBySignal(SIGKILL), "");
     write_file(job.destination + "/x", "half");

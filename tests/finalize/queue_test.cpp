@@ -5,6 +5,7 @@
 #include "finalize/queue.h"
 #include "test-env/environment.h"
 #include "test-finalize/scanned_job.h"
+#include "test-share/share.h"
 
 #include <csignal>
 #include <deque>
@@ -34,6 +35,7 @@ struct Queue : testing::Test, finalize_observer {
     void job_failed(const finalize_row_t &, int result) override {
         events.push_back("failed " + std::to_string(result));
     }
+    void job_waits(const finalize_row_t &row) override { events.push_back(row.waits_for); }
     void ran_dry() override { events.push_back("dry"); }
     void notice(const char *text, bool) override { events.push_back(text); }
 
@@ -183,24 +185,100 @@ TEST_F(Queue, AbortEndsTheProgramAndSparesANewRequest) {
     EXPECT_TRUE(finalize_marker_exists(id, job));
 }
 
-TEST_F(Queue, APauseHoldsTheQueueUntilAJobIsStartedByHand) {
+TEST_F(Queue, APausedJobHoldsNobodyUpAndGoesOnInItsTurn) {
     std::string id = add_job();
+    add_job();
     add_job();
     queue->start_jobs();
     ASSERT_TRUE(until_started(0));
     queue->pause_job(id);
     release(0);
-    ASSERT_TRUE(until_idle());
-    queue->start_jobs();
-    EXPECT_EQ(states(), "1:Pause 2:Wait ");
+    ASSERT_TRUE(until_started(1));
+    EXPECT_EQ(states(), "1:Pause 2:Running 3:Wait ");
     EXPECT_EQ(finalize_get_status(id), FINALIZE_PAUSE);
-    EXPECT_THAT(events, ElementsAre());
 
     queue->start_job(id);
-    EXPECT_EQ(states(), "2:Running 1:Wait ");
-    ASSERT_TRUE(until_started(1));
-    EXPECT_EQ(states(), "0:Ready 1:Running ");
+    EXPECT_EQ(states(), "3:Wait 1:Running 2:Wait ");
+    release(1);
+    release(2);
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(states(), "0:Ready 0:Ready 0:Ready ");
     EXPECT_FALSE(fs::exists(jobs[0].in_capture("started"))) << "its program ran twice";
+}
+
+TEST_F(Queue, AMissingFolderHoldsOnlyItsOwnJobAndOnlyUntilItIsBack) {
+    share disk;
+    scanned_job &away = jobs.emplace_back(disk / "away", 1), &here = jobs.emplace_back(root / "here", 1);
+    const std::string captures = away.place.capture_path, off = "pages is missing";
+    const struct {
+        std::function<void()> go, come_back;
+        std::string reason;
+    } absences[] = {
+        {[&] { disk.behave("off"); }, [&] { disk.behave(""); }, off},
+        {[&] { disk.behave("hang"); }, [&] { disk.behave(""); }, "does not answer"},
+        {[&] { fs::rename(captures, disk / "gone"); }, [&] { fs::rename(disk / "gone", captures); }, off},
+        {[&] { fs::rename(disk / "books", disk / "gone"); },
+         [&] { fs::rename(disk / "gone", disk / "books"); }, "finalize path"}};
+    fs::create_directory(disk / "books");
+    away.definition.image_path = disk / "books/book";
+    away.save();
+    for (const auto &[go, come_back, reason] : absences) {
+        away.submit();
+        here.submit({.del_dst_dir = 1});
+        go();
+        queue->check_new_jobs();
+        queue->start_jobs();
+        ASSERT_TRUE(work_until([&] { return queue->find(here.id)->status == FINALIZE_READY; }));
+        EXPECT_EQ(states(), "1:Wait 0:Ready ");
+        EXPECT_THAT(events, testing::Contains(testing::HasSubstr(reason))) << "it says why";
+        come_back();
+        const auto back = std::chrono::steady_clock::now();
+        ASSERT_TRUE(work_until([&] {
+            queue->check_new_jobs();
+            queue->start_jobs();
+            return queue->find(away.id)->status != FINALIZE_WAIT && !queue->is_running();
+        }));
+        EXPECT_EQ(states(), "0:Ready 0:Ready ");
+        EXPECT_LT(std::chrono::steady_clock::now() - back, 12s);
+        events.clear();
+    }
+}
+
+TEST_F(Queue, AHomeThatIsOffForAMomentCostsNoJob) {
+    queue->start_auto = false;
+    scanned_job &book = jobs.emplace_back(root.path(), 1);
+    book.submit();
+    queue->check_new_jobs();
+    const std::string home = KTL_ENV->path_finalize_jobs;
+    fs::rename(home, home + "-off");
+    queue->start_job(book.id);
+    ASSERT_TRUE(until_idle());
+    queue->check_new_jobs();
+    fs::rename(home + "-off", home);
+    queue->start_auto = true;
+    EXPECT_TRUE(work_until([&] {
+        queue->check_new_jobs();
+        queue->start_jobs();
+        const finalize_row_t *row = queue->find(book.id);
+        return row && row->status & FINALIZE_ENDED;
+    }));
+    EXPECT_EQ(states(), "0:Ready ");
+}
+
+TEST_F(Queue, AJobWhoseDeletionHasBegunIsNeitherAbortedNorRemoved) {
+    queue->start_auto = false;
+    std::string id = add_job();
+    for (finalize_marker state : {job, paused}) {
+        if (state != job)
+            finalize_marker_move(id, job, state);
+        auto marker = ktl_cfg_open(finalize_marker_path(id, state), 0);
+        ktl_cfg_id_set_int(&marker->item, FINALIZE_KEY_OUTPUT_COMPLETE, 1);
+        ASSERT_EQ(ktl_cfg_write(marker.get()), 0);
+        restart();
+        EXPECT_FALSE(queue->abort_job(id));
+        EXPECT_FALSE(queue->remove_job(id));
+        EXPECT_TRUE(finalize_marker_exists(id, state));
+    }
 }
 
 TEST_F(Queue, TheEndOfTheProgramEndsTheOutsideProgramAndTheNextStartResumes) {
@@ -213,12 +291,73 @@ TEST_F(Queue, TheEndOfTheProgramEndsTheOutsideProgramAndTheNextStartResumes) {
         of_another_program.check_new_jobs();
         of_another_program.start_jobs();
         EXPECT_FALSE(of_another_program.is_loaded() || of_another_program.is_running());
+        EXPECT_EQ(of_another_program.find(jobs[0].id)->status, FINALIZE_RUNNING);
+        EXPECT_EQ(of_another_program.find(jobs[1].id)->status, FINALIZE_WAIT);
+        of_another_program.abort_job(jobs[1].id);
+        of_another_program.remove_job(jobs[1].id);
+        EXPECT_TRUE(finalize_marker_exists(jobs[1].id, job));
     }
     restart();
     EXPECT_FALSE(program_runs(0));
     EXPECT_EQ(states(), "1:Wait 2:Wait ");
     queue->start_jobs();
     EXPECT_TRUE(until_started(0));
+}
+
+TEST_F(Queue, OfAllMachinesOneRunsIt) {
+    const std::string host = KTL_ENV->path_finalize_jobs + "/job-list-host";
+    const std::string id = add_job();
+    queue.reset();
+    EXPECT_FALSE(fs::exists(host)) << "after an orderly end";
+
+    write_file(host, "elsewhere\n");
+    restart();
+    queue->start_jobs();
+    EXPECT_FALSE(queue->is_loaded() || queue->is_running() || finalize_queue_is_own());
+    EXPECT_EQ(queue->other_host(), "elsewhere");
+    EXPECT_EQ(states(), "1:Wait ");
+
+    queue->take_over();
+    EXPECT_TRUE(queue->is_loaded() && finalize_queue_is_own());
+    queue->start_jobs();
+    ASSERT_TRUE(until_started(0));
+    write_file(host, "elsewhere\n");
+    queue->check_new_jobs();
+    EXPECT_FALSE(queue->is_loaded() || queue->is_running() || program_runs(0));
+    EXPECT_TRUE(finalize_marker_exists(id, job)) << "it goes on there";
+    queue.reset();
+    EXPECT_EQ(read_file(host), "elsewhere\n");
+    EXPECT_THAT(events, ElementsAre());
+}
+
+TEST_F(Queue, OfTwoAccountsOneRunsIt) {
+    fs::permissions(root.path(), fs::perms::all);
+    KTL_ENV->path_finalize_jobs = root.path();
+    auto taken_by_another_account = [] {
+        const pid_t program = ::fork();
+        if (program == 0)
+            ::_exit(::setresuid(65534, 65534, 65534) == 0 && finalize_queue_owner().take());
+        int status = 0;
+        ::waitpid(program, &status, 0);
+        return WEXITSTATUS(status) == 1;
+    };
+    const mode_t mask = ::umask(022);
+    finalize_queue_owner owner;
+    ASSERT_TRUE(owner.take());
+    EXPECT_FALSE(taken_by_another_account());
+    owner.release();
+    EXPECT_TRUE(taken_by_another_account());
+
+    const share without_locks("", {"-no-locks"});
+    KTL_ENV->path_finalize_jobs = without_locks.path();
+    for (const fs::path &folder :
+         {fs::path(without_locks.path()).parent_path(), fs::path(without_locks.folder())})
+        fs::permissions(folder, fs::perms::all);
+    ASSERT_TRUE(owner.take());
+    EXPECT_FALSE(taken_by_another_account());
+    owner.release();
+    EXPECT_TRUE(taken_by_another_account());
+    ::umask(mask);
 }
 
 TEST_F(Queue, APauseAfterTheLastStatementComesTooLate) {

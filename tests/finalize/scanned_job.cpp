@@ -2,6 +2,7 @@
 
 #include "base/core/format.h"
 #include "common/ktl_env.h"
+#include "finalize/command_file.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_work.h"
 #include "img-name/page_path.h"
@@ -88,6 +89,7 @@ void scanned_job::enqueue(const finalize_ticket_t &ticket) const {
 }
 
 void scanned_job::write_command_file(const std::string &body, const std::string &head) const {
+    finalize::remove_position_files(place.capture_path);
     write_file(
         in_capture("finalize.job"),
         format("finalize_job_file_version 1 head { capture_path \"%s\" image_path \"%s\" tmp_dir \"%s\"\n"

@@ -2,8 +2,11 @@
 #include "image/tvk_img.h"
 
 #include <climits>
+#include <cstdio>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <string>
+#include <unistd.h>
 
 using bytes = std::vector<std::uint8_t>;
 
@@ -19,6 +22,32 @@ TEST(Img, HasRoomForItsLines) {
     ASSERT_TRUE(large);
     EXPECT_EQ(large->imgMemSize, 2'500'000'000u);
     large->imgMemory[large->imgMemSize - 1] = 1;
+}
+
+// What the kernel has noted for the mapping that holds `address`.
+static std::string mapping_flags(const void *address) {
+    const auto wanted = reinterpret_cast<std::uintptr_t>(address);
+    std::ifstream mappings("/proc/self/smaps");
+    bool is_wanted = false;
+    for (std::string line; std::getline(mappings, line);) {
+        std::uintptr_t begin = 0, end = 0;
+        if (std::sscanf(line.c_str(), "%lx-%lx ", &begin, &end) == 2)
+            is_wanted = begin <= wanted && wanted < end;
+        else if (is_wanted && line.starts_with("VmFlags:"))
+            return line + ' ';
+    }
+    return "";
+}
+
+TEST(Img, AsksForHugePagesWhenItIsLarge) {
+    if (::access("/sys/kernel/mm/transparent_hugepage", F_OK) != 0)
+        GTEST_SKIP() << "this kernel has none";
+    for (const auto &[height, expected] : {std::pair(1000, false), std::pair(4000, true)}) {
+        auto img = tvk_img_new(3000, height, 8, 4, 3);
+        ASSERT_TRUE(img);
+        const std::string flags = mapping_flags(&img->imgMemory[img->imgMemSize / 2]);
+        EXPECT_EQ(flags.find(" hg ") != std::string::npos, expected) << height << flags;
+    }
 }
 
 TEST(Img, RefusesImpossibleSizes) {

@@ -64,11 +64,13 @@ int store_page(img_store &store, const img_page_data_t &page, int mode, int plac
 
 std::string words_of(const img_store &store) {
     std::string words;
-    for (int place = 1; place <= store.count(); place++)
-        words +=
-            (place > 1 ? " " : "")
-            + (store.entry(place).flag & IMG_FLAG_PLACEHOLDER ? "_"
-                                                              : read_file(store.file(place, IMG_DATA_IMAGE)));
+    for (int place = 1; place <= store.count(); place++) {
+        const std::string image = store.file(place, IMG_DATA_IMAGE);
+        words += (place > 1 ? " " : "")
+                 + (store.entry(place).flag & IMG_FLAG_PLACEHOLDER ? "_"
+                    : file_exists(image)                           ? read_file(image)
+                                                                   : "?");
+    }
     return words;
 }
 

@@ -53,7 +53,7 @@ public:
 
 // One whole transaction; the place of the page.
 int store_page(img_store &store, const img_page_data_t &page, int mode = IMG_MODE_APPEND, int place = 0);
-// What the images hold, with a blank between them; "_" for a placeholder.
+// What the images hold, with a blank between them; "_" for a placeholder, "?" for an image that is missing.
 std::string words_of(const img_store &store);
 
 // As long as it lives no file grows beyond this size, as on a full disk.

@@ -1,135 +1,30 @@
 // What a job's folder may hold after the power has failed.
-#include "base/core/file_io.h"
-#include "base/files/dir.h"
-#include "test-disk/disk_watch.h"
+#include "base/files/copy.h"
+#include "test-disk/power_cuts.h"
 #include "test-pages/capture_folder.h"
 
-#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <map>
-#include <mutex>
-#include <random>
 
 using namespace ktl::test;
 namespace fs = std::filesystem;
 
 namespace {
 
-// Cuts the power at every wait for the disk. What was not waited for until then is on disk or is not, as the
-// dice fall, and of the changes to a file perhaps the first part.
-class power_cuts {
-public:
-    power_cuts(fs::path job, fs::path remains) : job_(std::move(job)), remains_(std::move(remains)) {
-        for (const auto &entry : fs::recursive_directory_iterator(job_))
-            if (entry.is_regular_file())
-                note_file(ktl::unique_fd(::open(entry.path().c_str(), O_RDONLY)).get());
-            else
-                synced_names_[entry.path()] = names_in(entry.path());
-        synced_names_[job_] = names_in(job_);
-    }
-
-    void cut(int times) {
-        const std::lock_guard lock(busy_);
-        while (times-- > 0) {
-            cuts_.push_back(remains_ / std::to_string(cuts_.size()));
-            leave(job_, cuts_.back());
-        }
-    }
-
-    std::size_t count() const { return cuts_.size(); }
-    // There are no more; gives the folders that remained.
-    std::vector<std::string> end() {
-        watch_.reset();
-        return cuts_;
-    }
-
-private:
-    struct file {
-        ktl::unique_fd fd; // keeps the number from being given to another file
-        std::string synced;
-    };
-    using names = std::map<std::string, ino_t>; // 0: a folder
-
-    file &file_of(int fd) {
-        struct stat st {};
-        ::fstat(fd, &st);
-        file &found = files_[st.st_ino];
-        if (!found.fd) // opened anew, as a duplicate would hold its locks
-            found.fd.reset(::open(("/proc/self/fd/" + std::to_string(fd)).c_str(), O_RDONLY));
-        return found;
-    }
-
-    static std::string contents(int fd) {
-        struct stat st {};
-        ::fstat(fd, &st);
-        std::string bytes(std::size_t(st.st_size), '\0');
-        bytes.resize(std::size_t(ktl::read_all_at(fd, bytes.data(), bytes.size(), 0)));
-        return bytes;
-    }
-
-    void note_file(int fd) { file_of(fd).synced = contents(fd); }
-
-    names names_in(const fs::path &folder) {
-        names found;
-        for (const auto &entry : fs::directory_iterator(folder)) {
-            if (tvk_is_lock_or_temp_file(entry.path().c_str()))
-                continue;
-            struct stat st {};
-            const ktl::unique_fd fd(::open(entry.path().c_str(), O_RDONLY));
-            if (::fstat(fd.get(), &st) == 0 && !S_ISDIR(st.st_mode))
-                file_of(fd.get());
-            found[entry.path().filename()] = S_ISDIR(st.st_mode) ? 0 : st.st_ino;
-        }
-        return found;
-    }
-
-    void after(int fd) {
-        const std::lock_guard lock(busy_);
-        struct stat st {};
-        ::fstat(fd, &st);
-        if (S_ISDIR(st.st_mode)) {
-            const fs::path folder = fs::read_symlink("/proc/self/fd/" + std::to_string(fd));
-            synced_names_[folder] = names_in(folder);
-        } else {
-            note_file(fd);
-        }
-    }
-
-    void leave(const fs::path &folder, const fs::path &target) {
-        fs::create_directories(target);
-        const names now = names_in(folder);
-        for (const auto &[name, number] : random_() % 2 ? now : synced_names_[folder]) {
-            if (!number) {
-                leave(folder / name, target / name);
-                continue;
-            }
-            const file &found = files_.at(number);
-            std::string bytes = contents(found.fd.get());
-            const std::size_t written =
-                random_() % 2 ? random_() % 2 * bytes.size() : random_() % (bytes.size() + 1);
-            if (written < bytes.size())
-                bytes =
-                    bytes.substr(0, written) + found.synced.substr(std::min(written, found.synced.size()));
-            write_file(target / name, bytes);
-        }
-    }
-
-    const fs::path job_, remains_;
-    std::mutex busy_;
-    std::map<ino_t, file> files_;
-    std::map<fs::path, names> synced_names_;
-    std::vector<std::string> cuts_;
-    std::mt19937 random_{1};
-    std::unique_ptr<disk_watch> watch_ =
-        std::make_unique<disk_watch>([this](int) { cut(3); }, [this](int fd) { after(fd); });
-};
-
 // Image, preview and info file belong together.
 bool is_whole(const img_store &store, int place) {
     const std::string word = read_file(store.file(place, IMG_DATA_IMAGE));
     return !word.empty() && read_file(store.file(place, IMG_DATA_PREVIEW)) == word
            && read_file(store.file(place, IMG_DATA_INFO)).find('"' + word + '"') != std::string::npos;
+}
+
+TEST(PowerCut, AFileIsOnItsNewDiskBeforeItLeavesTheOld) {
+    const temp_dir here, there("/dev/shm");
+    write_file(here / "page", "page");
+    bool is_safe = false;
+    const disk_watch watch([](int) {}, [&](int) { is_safe |= file_exists(here / "page"); });
+    ASSERT_EQ(tvk_move_file(here / "page", there / "page"), 0);
+    EXPECT_TRUE(is_safe);
 }
 
 TEST(PowerCut, LeavesThePagesAsTheyWereOrAsTheyBecome) {
@@ -167,8 +62,11 @@ TEST(PowerCut, LeavesThePagesAsTheyWereOrAsTheyBecome) {
             ASSERT_TRUE(found && found->was_rebuilt() == lost_list) << capture;
             const std::string words = words_of(*found);
             was_old += words == old;
-            EXPECT_TRUE(words == words_of(*store) || (words == old && i < during)) << capture << " " << words;
-            for (int place = 1; place <= found->count(); place++)
+            // A rebuilt list may have a deleted page again, at its end.
+            EXPECT_TRUE(words == words_of(*store) || (words == old && i < during)
+                        || (lost_list && words.starts_with(words_of(*store) + ' ')))
+                << capture << " " << words;
+            for (int place = 1; place <= (lost_list ? store->count() : found->count()); place++)
                 EXPECT_TRUE(is_whole(*found, place)) << capture << " " << place;
         }
         EXPECT_GT(was_old, 0);

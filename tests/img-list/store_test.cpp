@@ -1,14 +1,17 @@
 #include "image/tvk_img_check.h"
 #include "img-list/img_list_main.h"
+#include "img-list/page_index.h"
 #include "img-list/page_info.h"
 #include "img-list/tool_mask.h"
 #include "img-name/img_msg.h"
+#include "img-name/page_path.h"
 #include "test-pages/capture_folder.h"
 #include "test-support/killed_writer.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <random>
+#include <ranges>
 #include <set>
 #include <sys/mman.h>
 
@@ -35,6 +38,17 @@ protected:
         store = img_store::open(job.capture);
         return store ? words_of(*store) : "not opened";
     }
+    // As when a write of that change fails, and so does its undoing.
+    void leave_log(const std::function<bool(file_list_t &)> &change) const {
+        const std::string list = store->list()->list, copy = job.folder / "copy";
+        ASSERT_EQ(file_list_copy(list, copy), 0);
+        const std::size_t known = fs::file_size(copy + "-trace");
+        const auto other = file_list_open(copy);
+        file_list_begin(*other);
+        ASSERT_TRUE(change(*other));
+        ASSERT_EQ(file_list_commit(*other), 0);
+        write_file(list + "-log", read_file(copy + "-trace").substr(known));
+    }
     // The page files in the capture folder.
     std::set<std::string> files() const {
         std::set<std::string> all;
@@ -59,8 +73,7 @@ TEST_F(Store, PutsPagesWhereTheModeSays) {
     } cases[] = {{IMG_MODE_APPEND, 1, 4, "a b x y"},
                  {IMG_MODE_INSERT, 1, 2, "x y a b x y"},
                  {IMG_MODE_REPLACE, 3, 4, "x y x y b x y"},
-                 {IMG_MODE_REPLACE, 7, 8, "x y x y b x x y"},
-                 {IMG_MODE_VIRTUAL_RESCAN, 5, 6, "x y x y x y x x y"}};
+                 {IMG_MODE_VIRTUAL_RESCAN, 5, 6, "x y x y x y x y"}};
     for (const auto &c : cases) {
         const img_page_data_t pages[] = {job.page("x"), job.page("y")};
         EXPECT_EQ(store->add(c.mode, c.place, pages, img_store::origin::scan), c.last_place);
@@ -69,7 +82,145 @@ TEST_F(Store, PutsPagesWhereTheModeSays) {
     }
     EXPECT_FALSE(store->was_rebuilt());
     EXPECT_EQ(store->head().job.str(), "Meadows");
-    EXPECT_EQ(files().size(), 3 * (9 + 2u)); // nothing of the replaced pages, and one version for two pages
+    EXPECT_EQ(files().size(), 3 * (8 + 2u)); // nothing of the replaced pages, and one version for two pages
+}
+
+TEST_F(Store, AfterItsDiskWasOffAJobIsChangedOnlyIfNobodyElseDid) {
+    const std::string off = job.capture + ".off";
+    const auto change = [&] { return store->set_marked(1, true) || store_page(*store, job.page("x")) > 0; };
+    const auto switch_on = [&] { // the same files on what is another file system by now
+        fs::copy(off, job.capture, fs::copy_options::recursive);
+        fs::remove_all(off);
+    };
+    append({"a", "b"});
+    for (const bool by_another : {false, true}) {
+        const img_page_data_t page = job.page("x");
+        fs::rename(job.capture, off);
+        EXPECT_EQ(store->add(IMG_MODE_APPEND, 0, {&page, 1}, img_store::origin::scan), 0);
+        EXPECT_FALSE(store->set_text(1, "user_text", "x") || store->remove(1) || store->set_marked(1, true));
+        EXPECT_FALSE(page_index_edit(job.capture, "t", store->entry(1).image.str(), [](ktl_cfg_t &) {}));
+        EXPECT_FALSE(fs::exists(job.capture));
+        switch_on();
+        std::unique_ptr<img_store> other = by_another ? img_store::open(job.capture) : nullptr;
+        ASSERT_EQ(by_another, other != nullptr);
+        if (!other) {
+            append({"c"});
+            img_store::open_error why{};
+            EXPECT_FALSE(img_store::open(job.capture, &why));
+            EXPECT_EQ(why, img_store::open_error::in_use);
+            continue;
+        }
+        EXPECT_FALSE(change());
+        EXPECT_TRUE(other->remove(2));
+        EXPECT_FALSE(change());
+        store.reset(); // takes neither the other's lock nor his deleted page
+        EXPECT_FALSE(img_store::open(job.capture));
+        EXPECT_TRUE(other->insert_deleted(2));
+        EXPECT_TRUE(other->remove(3));
+        other.reset();
+    }
+    EXPECT_EQ(reopened(), "a b");
+}
+
+TEST_F(Store, AnotherProgramsChangesWhileTheDiskWasOffStay) {
+    append({"a"});
+    fs::copy(job.capture, job.capture + ".on", fs::copy_options::recursive);
+    fs::remove_all(job.capture);
+    fs::rename(job.capture + ".on", job.capture);
+    ASSERT_GT(store_page(*img_store::open(job.capture), job.page("b")), 0);
+    EXPECT_EQ(store_page(*store, job.page("c")), 0);
+    EXPECT_EQ(reopened(), "a b");
+    append({"c"});
+    EXPECT_EQ(words_of(*store), "a b c");
+}
+
+TEST_F(Store, ANewSheetTearsNoOtherApartAndTakesThePlaceOfAsManyPagesAsItBrings) {
+    // "1F 1B" are both sides of a sheet, "2L 2R" its halves, "3a 3b 3c" areas that were drawn on it.
+    const auto image = [this](const std::string &word, std::uint32_t time) {
+        img_page_data_t page = job.page(word);
+        page[1].scan_time = time;
+        page[1].side = word.ends_with('B');
+        page[1].split_count = word.ends_with('L') ? 2 : 1;
+        return page;
+    };
+    const struct {
+        const char *sheets; // with commas between those that were stored together
+        int place;
+        std::vector<const char *> images;
+        const char *words;
+        int mode = IMG_MODE_REPLACE;
+    } cases[] = {{"1F 1B,2F 2B", 1, {"3F", "3B"}, "3F 3B 2F 2B"},
+                 {"1F 1B,2F 2B", 2, {"3F", "3B"}, "3F 3B 2F 2B"},
+                 {"1F 1B,2F 2B", 3, {"3F", "3B"}, "1F 1B 3F 3B"},
+                 {"1F 1B,2F 2B", 3, {"3"}, "1F 1B 3 2B"},
+                 {"1F 1B,2F 2B", 4, {"3"}, "1F 1B 2F 3"},
+                 {"1L 1R,2F 2B", 2, {"3a", "3b", "3c"}, "3a 3b 3c 2F 2B"},
+                 {"1a 1b 1c,2", 3, {"3F", "3B"}, "1a 3F 3B 2"},
+                 {"1,2,3", 2, {"4F", "4B"}, "1 4F 4B 3"},
+                 {"1F,1B,2F,2B", 2, {"3F", "3B"}, "3F 3B 2F 2B"}, // a job of an older program
+                 {"1L,1R,2L,2R", 3, {"3L", "3R"}, "1L 1R 3L 3R"},
+                 {"1F _ 1B", 1, {"3F", "3B"}, "3F 3B _ 1B"},
+                 {"1F 1B", 1, {"_", "3"}, "_ 3 1B"},
+                 {"1F 1B", 1, {"_"}, "_ 1B"},
+                 {"1F 1B,2F 2B", 4, {"3F", "3B"}, "1F 1B 3F 3B 2F 2B", IMG_MODE_INSERT},
+                 {"1F 1B,2F 2B", 3, {"3"}, "1F 1B 3 2F 2B", IMG_MODE_INSERT},
+                 {"1L 1R", 2, {"3"}, "1L 3 1R", IMG_MODE_INSERT}}; // a leaf bound into the book
+    for (const auto &c : cases) {
+        while (store->count())
+            ASSERT_TRUE(store->remove(1));
+        std::vector<img_page_data_t> pages;
+        const auto add = [&](cstr word) {
+            pages.push_back(word == "_" ? placeholder : image(word.str(), 7)); // all in the same second
+        };
+        for (const auto sheet : std::views::split(std::string_view(c.sheets), ',')) {
+            for (const auto word : std::views::split(sheet, ' '))
+                add(std::string(word.begin(), word.end()));
+            ASSERT_GT(store->add(IMG_MODE_APPEND, 0, std::exchange(pages, {}), img_store::origin::scan), 0);
+        }
+        std::ranges::for_each(c.images, add);
+        ASSERT_GT(store->add(c.mode, c.place, pages, img_store::origin::scan), 0);
+        EXPECT_EQ(words_of(*store), c.words) << c.sheets << " at " << c.place;
+        EXPECT_EQ(reopened(), c.words);
+    }
+}
+
+TEST_F(Store, ASideThatWasScannedAgainStaysWithTheOther) {
+    const img_page_data_t sheets[] = {job.page("1F"), job.page("1B"), job.page("2"), job.page("3F"),
+                                      job.page("3B")};
+    const auto add = [&](int mode, std::size_t first, std::size_t count) {
+        return store->add(mode, 1, std::span(sheets).subspan(first, count), img_store::origin::scan);
+    };
+    ASSERT_TRUE(add(IMG_MODE_APPEND, 0, 2) && add(IMG_MODE_REPLACE, 2, 1));
+    EXPECT_EQ(words_of(*store), "2 1B");
+    ASSERT_TRUE(add(IMG_MODE_REPLACE, 3, 2));
+    EXPECT_EQ(reopened(), "3F 3B");
+}
+
+TEST_F(Store, ASheetPassesOnPageByPageWhatItsPagesHad) {
+    const img_page_data_t old[] = {job.page("1F"), job.page("1B"), job.page("2")};
+    ASSERT_TRUE(store->add(IMG_MODE_APPEND, 0, std::span(old).first(2), img_store::origin::scan)
+                && store->add(IMG_MODE_APPEND, 0, std::span(old).last(1), img_store::origin::scan));
+    ASSERT_TRUE(store->set_text(1, "user_name", "Map") && store->set_text(2, "user_text", "torn")
+                && store->set_marked(2, true));
+    img_msg_create(job.capture, store->entry(2).image.str(), "Limits", 1, "script", "too dark");
+
+    // A scan's info files all name the page that was current.
+    img_page_data_t sheet[] = {job.page("3F"), job.page("3B"), job.page("3C")};
+    for (img_page_data_t &page : sheet)
+        write_file(*page[2].file, "version=2\nstring user_name \"Map\"\n");
+    ASSERT_TRUE(store->set_text(2, "user_name", "Legend"));
+    ASSERT_EQ(store->add(IMG_MODE_REPLACE, 2, sheet, img_store::origin::scan), 3);
+    EXPECT_EQ(reopened(), "3F 3B 3C 2");
+    std::vector<std::string> names, texts;
+    for (int place : {1, 2, 3}) {
+        names.push_back(store->entry(place).dst.str());
+        texts.push_back(page_info_get(store->file(place, IMG_DATA_INFO), "user_text").value());
+    }
+    EXPECT_THAT(names, ElementsAre("Map", "Legend", "Map"));
+    EXPECT_THAT(texts, ElementsAre("", "torn", ""));
+    EXPECT_FALSE(store->entry(1).uflags || store->entry(3).uflags);
+    EXPECT_TRUE(store->entry(2).uflags & IMG_UFLAG_MARKED && store->entry(2).flag & IMG_FLAG_MESSAGE);
+    EXPECT_THAT(store->head().counters, ElementsAre(4, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0));
 }
 
 TEST_F(Store, AnAbortLeavesEverythingAsItWas) {
@@ -125,16 +276,8 @@ TEST_F(Store, AFullDiskGivesAnErrorAndNoEntry) {
 
 TEST_F(Store, ACommitThatBrokeOffIsTakenBack) {
     append({"a", "b", "c"});
-    // Leaves the log of the first page's deletion, as when a write fails and so does its undoing.
     auto fail_to_remove = [&] {
-        const std::string list = store->list()->list, copy = job.folder / "copy";
-        ASSERT_EQ(file_list_copy(list, copy), 0);
-        const std::size_t known = fs::file_size(copy + "-trace");
-        const auto other = file_list_open(copy);
-        file_list_begin(*other);
-        ASSERT_EQ(file_list_del(*other, file_list_first(*other)), 0);
-        ASSERT_EQ(file_list_commit(*other), 0);
-        write_file(list + "-log", read_file(copy + "-trace").substr(known));
+        leave_log([](file_list_t &list) { return file_list_del(list, file_list_first(list)) == 0; });
         const full_disk disk(50);
         EXPECT_FALSE(store->remove(1));
         EXPECT_FALSE(store->begin(IMG_MODE_APPEND, 0));
@@ -148,6 +291,31 @@ TEST_F(Store, ACommitThatBrokeOffIsTakenBack) {
     fail_to_remove();
     EXPECT_EQ(reopened(), "x b c d");
     EXPECT_FALSE(store->was_rebuilt());
+}
+
+// Whoever opens the job next finishes that commit.
+TEST_F(Store, APageWhoseCommitBrokeOffKeepsItsFiles) {
+    append({"a", "b"});
+    leave_log([&](file_list_t &list) {
+        return img_list_add(list, {.flag = IMG_FLAG_IMAGE | IMG_FLAG_INFO | IMG_FLAG_PREVIEW,
+                                   .image = page_id(store->head().next_id)})
+               > 0;
+    });
+    {
+        const full_disk disk(1000); // has room for the page, but not for the list
+        EXPECT_EQ(store_page(*store, job.page("c")), 0);
+    }
+    fs::copy(job.capture, job.folder / "after a kill", fs::copy_options::recursive);
+    EXPECT_EQ(words_of(*img_store::open(job.folder / "after a kill")), "a b c");
+}
+
+TEST_F(Store, ANewPageSparesTheFilesOfOneThatIsNotListed) {
+    append({"a"});
+    const std::string lost = job.capture + "/images/" + page_id(store->head().next_id);
+    write_file(lost, "lost");
+    append({"b"});
+    EXPECT_EQ(words_of(*store), "a b");
+    EXPECT_EQ(read_file(lost), "lost");
 }
 
 TEST_F(Store, AMessageThatCannotBeDeletedStaysNoted) {
@@ -222,6 +390,15 @@ TEST_F(Store, KeepsTheOneDeletedPageAndCounts) {
     EXPECT_EQ(reopened(), "c D b");
     EXPECT_FALSE(store->has_deleted());
     EXPECT_THAT(store->head().counters, ElementsAre(3, 2, 1, 1, 1, 0, 0, 0, 1, 1, 0, 0, 0));
+}
+
+TEST_F(Store, APageWhoseImageIsGoneIsNotPutBack) {
+    append({"a", "b"});
+    ASSERT_TRUE(store->remove(1));
+    fs::remove(job.capture + "/tmp/deleted/images/0000/0001");
+    EXPECT_FALSE(store->insert_deleted(1));
+    EXPECT_EQ(words_of(*store), "b");
+    EXPECT_EQ(reopened(), "b");
 }
 
 TEST_F(Store, VersionsAreUndoneAndPurged) {
@@ -339,7 +516,7 @@ TEST_F(Store, RebuildsADestroyedList) {
         {"of an older program", [](auto &list) { file_list_create(list, 100, 100); }, "a _ C x"},
         {"lost with an image",
          [](auto &list) { fs::remove(list), fs::remove(fs::path(list).parent_path() / "images/0000/0001"); },
-         "x _ C"}};
+         "x ? _ C"}};
     for (const auto &c : cases) {
         const capture_folder damaged(plain_script, "/dev/shm");
         store = img_store::open(damaged.capture);

@@ -1,5 +1,6 @@
 // Scripts are imported and edited by hand: whatever they hold, the program goes on and says what was wrong.
 #include "base/core/flags.h"
+#include "base/core/format.h"
 #include "script_file.h"
 
 #include <filesystem>
@@ -128,6 +129,28 @@ TEST(Hostile, NestingHasALimit) {
         EXPECT_EQ(compile_error("exec { return " + repeat("(", 900) + "1" + repeat(")", 900) + "; }"),
                   std::nullopt);
     });
+}
+
+// Such as a table of names, one for each page.
+TEST(Hostile, AChainOfElseIfIsNoNesting) {
+    std::string chain = "if n == 0 s = \"0\";";
+    for (int page = 1; page < 5000; page++)
+        chain += ktl::format(" else if n == %d { s = \"%d\"; }", page, page);
+    const struct {
+        int n;
+        const char *rest, *result;
+    } cases[] = {{0, "", "0"},
+                 {4999, "", "4999"},
+                 {5000, "", ""},
+                 {5000, "else s = \"none\";", "none"},
+                 {7, "else s = \"none\";", "7"},
+                 {7, "if n == 7 s = \"seven\";", "seven"}};
+    for (const auto &[n, rest, result] : cases) {
+        script_file script(ktl::format("init { int n = %d; string s; } exec { ", n) + chain + rest + "}");
+        EXPECT_EQ(script.errors(), "");
+        EXPECT_EQ(script.run("exec"), 0);
+        EXPECT_EQ(script.text("s"), result);
+    }
 }
 
 TEST(Hostile, EndlessRecursion) {

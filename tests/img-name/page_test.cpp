@@ -112,7 +112,7 @@ TEST(PageInfo, FillsVariablesAndRecord) {
         {"dpi", "600"},
         {"contrast", "3"},
         {"set_pdf_compr", "g4"},
-        {"gamma", "gamma"},
+        {"gamma", ""},
         {"info_src", path},
         {"image_src_org", script.dir / "images/0001/0234"},
         {"image_tmp", KTL_ENV->path_tmp + "/job1/images/0001/0234"}};
@@ -127,6 +127,36 @@ TEST(PageInfo, FillsVariablesAndRecord) {
     EXPECT_EQ(
         std::tie(info->login_name, info->dpi, info->fileformat, info->file_id, info->side, info->local_host),
         std::tuple("anna", "600", "tif", id, 1, ""));
+}
+
+TEST(PageInfo, AnImportedPageHasNothingOfTheScanBefore) {
+    environment env;
+    script_file script("init { string dpi_of_job; int counter; } exec { counter = counter + 1; }");
+    name_set_capture_path(*script.name, script.dir.path());
+    name_sym_put_val(*script.name, "docsize", "typed");
+    name_sym_put_val(*script.name, "dpi_of_job", "400");
+    const char *imported = R"(version=2 string format "jpeg" string settings "" string user_text "")";
+    const char *scanned = R"(version=2 string format "tif" int image_dpi 600 string own "x" int device_type 7
+        string scanner_device_name "A3" string firmware_version "1.2" string dpi_of_job "600" int counter 9
+        string skv_xmp_name_space "<a>" string settings "colormode:color+dpi:600+docsize:A4")";
+    auto texts = [&] {
+        std::string all;
+        for (const char *key : {"image_ext", "dpi", "colormode", "docsize", "scanner_device_name",
+                                "firmware_version", "dpi_of_job", "skv_xmp_name_space"})
+            all += script.text(key) + "|";
+        return all;
+    };
+    const std::string nothing = "jpeg|||typed|||400|\n|";
+    for (const auto &[info, expected] :
+         {std::pair{imported, nothing}, {scanned, "tif|600|color|A4|A3|1.2|600|<a>|"}, {imported, nothing}}) {
+        write_info(script.dir, info);
+        ASSERT_EQ(name_get_image_info(*script.name, id, "job"), 0);
+        EXPECT_EQ(texts(), expected);
+        script.run();
+    }
+    EXPECT_EQ(script.text("own"), "");
+    EXPECT_EQ(script.number("image_dpi"), 0);
+    EXPECT_EQ(script.number("device_type"), 0);
 }
 
 TEST(PageInfo, AMissingOrBrokenFileFailsAndIsNotMade) {

@@ -2,6 +2,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "img-name/builtins/builtin.h"
 #include "script_file.h"
 #include "test-env/environment.h"
 
@@ -53,7 +54,9 @@ TEST(Script, StartValues) {
     EXPECT_EQ(script.text("__var_multi_page_name"), "multi-page-name");
     EXPECT_EQ(script.text("skarvel_tmp_dir"), KTL_ENV->path_tmp);
     EXPECT_EQ(script.number("max_images"), 1000000);
-    EXPECT_EQ(std::ranges::count(script.name->symbols, NAME_SYM_TYP_C_FUNC, &name_sym_t::typ), 49);
+    const std::size_t functions = name_output_builtins().size() + name_text_builtins().size()
+                                  + name_number_builtins().size() + name_page_builtins().size();
+    EXPECT_EQ(std::ranges::count(script.name->symbols, NAME_SYM_TYP_C_FUNC, &name_sym_t::typ), functions);
 }
 
 TEST(Script, TheSharedSymbolsAreWrittenOnlyWhenOneIsMissing) {

@@ -47,6 +47,18 @@ TEST_F(IndexTest, FindsDoublesAmongAllFilesThatAreWritten) {
     EXPECT_THAT(run({"tif"}).double_name, Optional(EndsWith("-0007.tif")));
 }
 
+TEST_F(IndexTest, FindsDoublesThatOnlySomeScansGive) {
+    for (image_files_info_t &format : job.definition.formats)
+        if (format.prefix == "tif" || format.prefix == "pdf" || format.prefix == "image")
+            format.name = "%s(job_name)-%04d(page_number)";
+    for (auto [format, extension] : {std::pair{"tif", "-0001.tif"}, {"pdf", "-0001.pdf"}}) {
+        const index_test_t test = run({"image", format});
+        EXPECT_THAT(test.double_name, Optional(EndsWith(extension)));
+        EXPECT_THAT(test.image_names, HasSubstr("-0001.jpeg\n"));
+    }
+    EXPECT_EQ(run({"image"}).double_name, std::nullopt);
+}
+
 TEST_F(IndexTest, GroupsTheEntriesOfTheTraceLog) {
     job.definition.trace_log = {.on = true,
                                 .entry_schema = 9,

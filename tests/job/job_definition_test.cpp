@@ -31,7 +31,7 @@ struct JobDefinition : testing::Test {
     }
     texts external_prefixes() const {
         texts prefixes;
-        for (std::size_t at = 8; at < def.formats.size(); at++)
+        for (std::size_t at = tvk_image_files_builtin().size(); at < def.formats.size(); at++)
             prefixes.push_back(def.formats[at].prefix);
         return prefixes;
     }
@@ -73,6 +73,7 @@ TEST_F(JobDefinition, NumberingOrders) {
     std::vector<numbering_order_t> offered = tvk_job_numbering_orders(tvk_job_get_index_list(def));
     ASSERT_EQ(offered.size(), 9u);
     EXPECT_EQ(offered[8].id, "by_tens");
+    EXPECT_EQ(offered[8].name, "by_tens"); // without a prompt
     for (auto [order, expected] : orders) {
         def.numbering_order = order;
         job.save();
@@ -182,6 +183,55 @@ TEST_F(JobDefinition, EmptyAndFaultyStringsDoNotSpoilTheScript) {
     def.numbering_order = "blank";
     job.save();
     EXPECT_EQ(job.write_commands().files.size(), 1u);
+}
+
+TEST_F(JobDefinition, WhatTheOperatorEmptiedStaysEmpty) {
+    std::string *const emptied[] = {&def.trace_log.path,  &def.trace_log.file,  &def.trace_log.entry,
+                                    &def.text_files.path, &def.text_files.file, &def.text_files.entry};
+    for (std::string *text : emptied)
+        EXPECT_NE(std::exchange(*text, ""), "");
+    for (int saves = 0; saves < 2; saves++) {
+        job.save();
+        reload();
+        for (const std::string *text : emptied)
+            EXPECT_EQ(*text, "") << text - emptied[0];
+    }
+}
+
+TEST_F(JobDefinition, AMetadataFunctionGivesWhatItReturns) {
+    auto add = [this](index_wise_t wise, const char *id, const char *body) {
+        def.functions.push_back({.wise = wise, .call_typ = INDEX_CALL_NONE, .id = id, .body = body});
+    };
+    add(job_function_wise_as(0, FUNCTION_KIND_META_DATA), "packet",
+        R"(return(msprintf("<a>%d</a>", image_pos)); // "50%")");
+    add(job_function_wise_as(0, FUNCTION_KIND_TIFF_META_DATA), "tags", "return(\"artist\");");
+    add(job_function_wise_as(0, FUNCTION_KIND_META_DATA), "nothing", "");
+    format("pdf").meta_data.chosen = "packet";
+    format("foltif").meta_data.chosen = "tags";
+    format("folpdf").meta_data.chosen = "nothing";
+    job.save();
+    std::shared_ptr<name_t> script = compiled();
+    auto after = [&](cstr function, cstr variable) { return value_after(*script, function, variable); };
+    EXPECT_EQ(after("__func_meta_data_set__", "meta_data_string"), "<a>0</a>");
+    EXPECT_EQ(after("__func_mpage_tag_data_set__", "tag_data_string"), "artist");
+    EXPECT_EQ(after("__func_mpage_meta_data_set__", "meta_data_string"), INDEX_NO_META_DATA);
+}
+
+TEST_F(JobDefinition, TheShippedPacketHoldsAllThatTheJobIndexMayAskFor) {
+    job.save();
+    std::shared_ptr<name_t> script = compiled();
+    auto packet = [&] { return value_after(*script, "__func_mpage_meta_data_set__", "meta_data_string"); };
+    const std::string as_shipped = packet();
+    for (const char *claim : {"Marked", "WebStatement", "dc:copyright", "example.com"})
+        EXPECT_EQ(as_shipped.find(claim), std::string::npos) << claim;
+    for (auto [variable, element] : {std::pair{"xmp_creator", "<xmp:CreatorTool>a&amp;b<"},
+                                     {"xmp_copyright", "<rdf:li xml:lang=\"x-default\">a&amp;b</rdf:li>"},
+                                     {"xmp_marker", "<xmpRights:Marked>a&amp;b<"},
+                                     {"xmp_webstatement", "<xmpRights:WebStatement>a&amp;b<"}}) {
+        EXPECT_EQ(as_shipped.find(element), std::string::npos) << element;
+        name_sym_put_val(*script, variable, "a&b");
+        EXPECT_NE(packet().find(element), std::string::npos) << packet();
+    }
 }
 
 TEST_F(JobDefinition, WithoutMetadataFunctionsTheOperatorIsWarnedAndTheScriptWorks) {

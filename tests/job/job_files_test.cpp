@@ -69,6 +69,34 @@ TEST_F(JobFiles, ReservationPassesOverAJobElsewhereAndLeavesNothingWhenItFails) 
     EXPECT_EQ(dir_list(root), texts());
 }
 
+TEST_F(JobFiles, ADeletionTakesOnlyWhatIsTheJobsOwn) {
+    using enum ktl::job_extent;
+    for (const char *made :
+         {"17/job", "18/images/0000", "19/log", "19/images/0000", "Documents/job", "../job"})
+        std::filesystem::create_directories(root + '/' + made);
+    write_file(root + "/18/images/0000/0001", "page");
+    const std::tuple<const char *, std::string, ktl::job_extent> cases[] = {
+        {"17", root + "/17", folder}, {"17", root + "/17//", folder},
+        {"18", root + "/18", folder}, // its definition is lost, its pages are not
+        {"19", root + "/19", away},   // what a run left where the disk is mounted when it is on
+        {"20", root + "/20", away},   {"17", root + "/Documents", file},
+        {"17", root, file},           {"17", "", file},
+        {"", root + "/", file},       {"..", root + "/..", file}};
+    for (const auto &[id, path, extent] : cases)
+        EXPECT_EQ(ktl::job_extent_of(id, path), extent) << id << ' ' << path;
+}
+
+TEST_F(JobFiles, ADiskThatIsOffIsNoticedWhateverWasLeftInItsPlace) {
+    ktl::job_place job = ktl::reserve_job(root).value();
+    ASSERT_EQ(tvk_job_write_ktl_job(job.capture_path, job.job_file), 0);
+    EXPECT_FALSE(ktl::is_capture_root_off(root));
+    std::filesystem::remove(job.capture_path + "/job");
+    std::filesystem::create_directory(job.capture_path + "/log");
+    EXPECT_TRUE(ktl::is_capture_root_off(root));
+    std::filesystem::create_directory(dir);
+    EXPECT_FALSE(ktl::is_capture_root_off(dir)); // where nothing was captured yet
+}
+
 TEST_F(JobFiles, JobFilePointsToItsFolderAndKeepsOtherSymbols) {
     std::string file = env.home / "1.ktl-job", capture = "/scans/$5 \"rare\" Bücher/1";
     std::unique_ptr<ktl_sym_t> old = ktl_sym_open(file, 0);

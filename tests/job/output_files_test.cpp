@@ -191,6 +191,12 @@ TEST_F(OutputFiles, BookAsShippedGivesImagesAndOnePdfWithTitleAndAuthor) {
                                                    "book/book-0003.jpg", "book/book-multi-page.pdf"}));
     expect_pdf("book/book-multi-page.pdf", 3, ">Tides<");
     expect_pdf("book/book-multi-page.pdf", 3, ">A. Müller<");
+
+    const std::string longest(500, 'x');
+    const tool_result stamped =
+        run_tool({"xmp-stamp", "-pdf-file", job.out + "/book/book-multi-page.pdf", "-title", longest});
+    EXPECT_EQ(stamped.status, 0) << stamped.output;
+    expect_pdf("book/book-multi-page.pdf", 3, ">" + longest + "<");
 }
 
 TEST_F(OutputFiles, DefaultAsShippedClaimsNothingAboutTheBook) {

@@ -88,16 +88,18 @@ TEST_F(Lingo, CheckWalksFoldersOnceAndKeepsTranslations) {
         put("code/a.c", "#define TVK_LANGUAGE_APP \"ktl\" \"6\"\nlingo_text(\"g\", \"Open\")");
     put("code/modes-list", "group \"Right\" { string label \"Scan\" }");
     put("code/notes.txt", "lingo_text(\"g\", \"Note\")");
+    put("code/b.cpp", "lingo_text(\"g\", \"Close\")");
+    put("code/c.ktl-scr", "label = lingo_get_string(\"g\", \"Save\");");
     ASSERT_EQ(lingo({"check", source, dir / "code"}).status, 0);
 
-    EXPECT_EQ(used_keys(), (strings{"g:Open", "modes-list:Scan"}));
+    EXPECT_EQ(used_keys(), (strings{"g:Open", "g:Close", "g:Save", "modes-list:Scan"}));
     const auto checked = lingo_read_file(source);
     const item_t &open = checked->groups.front().items.front();
     EXPECT_EQ(open.used_texts, strings{"00002:" + file});
-    EXPECT_EQ(misc_select_lingo_entry(open, "german")->lines, (strings{"Auf\n", "zu"}));
+    EXPECT_EQ(misc_select_lingo_entry(open, "German")->lines, (strings{"Auf\n", "zu"}));
     EXPECT_EQ(misc_select_lingo_entry(checked->groups.back().items.front(), "english")->lines,
               strings{"Scan"});
-    EXPECT_EQ(checked->item_count, 5);
+    EXPECT_EQ(checked->item_count, 7);
     EXPECT_EQ(checked->app, "ktl:6");
     EXPECT_EQ(backups(), strings{sample});
 }
@@ -120,6 +122,15 @@ TEST_F(Lingo, CompileWritesWhatProgramsLoad) {
               "  \"Only English\" {\n   default    \"English only\"    }\n");
     EXPECT_STREQ(lingo_get_str(lingo_new(dir / "out/english-edit").get(), "g", "Old \"one\"\n"),
                  "Old \"one\"\n");
+}
+
+TEST_F(Lingo, LanguagesThatDifferInCaseKeepTheirTexts) {
+    put("s.lingo-src", R"(define file "a" lingo "German" 1 1 1 define file "b" lingo "german" 1 1 1
+        define file "" lingo "" 200 200 0
+        GROUP "g" { ITEM "Open" { USED YES LINGO "German" { "Auf" } LINGO "german" { "auf" } } })");
+    ASSERT_EQ(lingo({"compile", "-dst-dir", dir / "out", source}).status, 0);
+    EXPECT_STREQ(lingo_get_str(lingo_new(dir / "out/German-edit").get(), "g", "Open"), "Auf");
+    EXPECT_STREQ(lingo_get_str(lingo_new(dir / "out/german-edit").get(), "g", "Open"), "auf");
 }
 
 TEST_F(Lingo, CompileStaysInItsFolder) {

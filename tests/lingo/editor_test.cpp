@@ -1,4 +1,5 @@
 #include "lingo/editor/editor.h"
+#include "lingo/export.h"
 #include "lingo/texts.h"
 #include "test-gui/gui_test.h"
 #include "test-support/temp_dir.h"
@@ -128,6 +129,34 @@ TEST_F(LingoEditor, TwoLanguagesAreEditedAtMost) {
     click(window, "Settings");
     EXPECT_TRUE(find(window, "Translation \"french\""));
     EXPECT_EQ(german(saved_items()[0]), "Öffnen");
+}
+
+TEST_F(LingoEditor, ChangedSettingsAreSavedLikeTexts) {
+    start(2);
+    when_shown("TvkEdit", [](GtkWidget *dialog) {
+        click(dialog, "Add");
+        click(dialog, "Close");
+    });
+    click(window, "Settings"); // an empty row is no language
+    when_shown("TvkEdit", [](GtkWidget *dialog) {
+        gtk_entry_set_text(GTK_ENTRY(find(dialog, "language-2")), "German"); // its texts are still its own
+        click(dialog, "Add");
+        gtk_entry_set_text(GTK_ENTRY(find(dialog, "language-4")), "danish");
+        click(dialog, "Close");
+    });
+    click(window, "Settings");
+    expect_box("TvkEdit", "Discard changes ?", "No");
+    close_window(window);
+
+    type("translation2", "Öffnen");
+    const std::vector<item_t> items = saved_items();
+    EXPECT_EQ(ktl::lingo_entry_text(*misc_select_lingo_entry(items[0], "German")), "Öffnen");
+    EXPECT_EQ(items[0].languages.size(), 2u);
+    const auto source = lingo_read_file(file);
+    ASSERT_EQ(source->languages.size(), 4u);
+    EXPECT_EQ(source->languages[3].file, "danish.lingo");
+    EXPECT_EQ(split_file(*source, dir.path()), 0);
+    EXPECT_STREQ(lingo_get_str(lingo_new(dir / "German-edit").get(), "g", "Open"), "Öffnen");
 }
 
 TEST_F(LingoEditor, ItsKeysWorkBesideTheMenus) {

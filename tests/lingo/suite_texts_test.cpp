@@ -33,10 +33,16 @@ std::set<std::string> keys_of(const std::string &file) {
     return keys;
 }
 
-// Conversions and symbols, in their order.
+// Conversions and symbols, in their order. A conversion with a number, such as "%2$s", has that place.
 std::vector<std::string> placeholders(const std::string &text) {
-    static const std::regex pattern("%[A-Z_]+%|%[0-9]*[a-z%]");
-    return {std::sregex_token_iterator(text.begin(), text.end(), pattern), {}};
+    static const std::regex pattern("%[A-Z_]+%|%([0-9][$])?[0-9]*[a-z%]");
+    std::vector<std::string> found{std::sregex_token_iterator(text.begin(), text.end(), pattern), {}};
+    if (text.find('$') != text.npos)
+        std::ranges::sort(found);
+    for (std::string &placeholder : found)
+        if (placeholder.size() > 3 && placeholder[2] == '$')
+            placeholder.erase(1, 2);
+    return found;
 }
 
 TEST(SuiteTexts, SourceHoldsEveryTextOfTheTree) {

@@ -82,6 +82,7 @@ protected:
 
 TEST_P(HarnessWord, NeedsNoDisplay) {
     write_file(dir / "program", "signal \"signal-workspace-change-02\";\n");
+    write_file(dir / "faulty", "until 3;\n");
     write_file(dir / "signals", "");
     write_file(dir / "window", "no_check item label hello { }");
     img_msg_create(dir.path(), "0000/0001", "scan", 1, "scanner", "too dark");
@@ -121,6 +122,7 @@ INSTANTIATE_TEST_SUITE_P(
         {{"scan-stop"}, 0, ""},
         {{"hotkey-parse"}, 1, "ERROR no file name given"},
         {{"hotkey-parse", "program"}, 0, "signal-workspace-change-02"},
+        {{"hotkey-parse", "faulty"}, 1, "ERROR: An \"until\" has no \"repeat\""},
         {{"signal-hotkey", "program"}, 0, "signal-workspace-change-02"},
         {{"hotkey-translate"}, 0, "signal-ktl-single-scan"},
         {{"script", "-create-dist", "window"}, 0, "item label   \"hello\"  {"},

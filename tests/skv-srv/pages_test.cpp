@@ -61,6 +61,26 @@ TEST(SkvSrvPages, EveryUnknownPathIsTheIndexPage) {
     }
 }
 
+// A browser tells from which page a link was followed, and no page can name another one.
+TEST(SkvSrvPages, TheLinkOfItsOwnPageEndsTheService) {
+    skv_srv srv;
+    const std::string port = ":" + std::to_string(srv.port());
+    const auto follow_from = [&](const std::string &page) {
+        return srv
+            .get("/cgi/shutdown", "User-Agent: Mozilla/5.0 (X11)\r\nSec-Fetch-Site: cross-site\r\n"
+                                  "Referer: "
+                                      + page + "\r\n")
+            .body;
+    };
+    for (const std::string &page :
+         {"http://example.com" + port + "/", "http://127.0.0.1.example.com" + port + "/",
+          "http://127.example.com" + port + "/", std::string("http://127.0.0.1:1/"),
+          "http://example.com/?http://127.0.0.1" + port + "/"})
+        EXPECT_EQ(follow_from(page), "Status: ERROR 0: Invalid Host, only localhost allowed\r\n") << page;
+    EXPECT_EQ(follow_from("http://localhost" + port + "/"), "Status: OK\r\n");
+    EXPECT_EQ(srv.wait_for_end(), 0);
+}
+
 TEST(SkvSrvPages, ShowsFormsOnTheConsole) {
     skv_srv srv;
     std::string form = "b=x%20y&b=+z&bad=%4";

@@ -3,8 +3,10 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <optional>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <thread>
 
 using ktl::test::file_exists;
@@ -245,7 +247,44 @@ TEST(SkvSrvOptions, TakesOptionsInOrder) {
     auto ignored = fixed.get("/cgi/srv-chopt?sessionCheck");
     EXPECT_EQ(ignored.status, 200);
     EXPECT_EQ(ignored.body, "");
+    EXPECT_EQ(ignored.header("Content-Type"), ""); // by it a client knows that all is well
     EXPECT_EQ(fixed.get("/cgi/scan?5").body, ok);
+}
+
+// They name a program that the service runs with its own rights.
+TEST(SkvSrvOptions, BelongToTheAccountOfTheService) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can speak as somebody else";
+    skv_srv srv;
+    const std::string request = "GET /cgi/srv-chopt?pathImageMagickExe=/bin/sh HTTP/1.0\r\n\r\n";
+    const auto as_other_account = [&](auto ask) {
+        if (const pid_t child = ::fork(); child == 0) {
+            const bool changed = ::setresuid(65534, 65534, 65534) == 0;
+            ::_exit(changed && ask() ? 0 : 1);
+        } else {
+            int status = -1;
+            ::waitpid(child, &status, 0);
+            EXPECT_EQ(status, 0);
+        }
+    };
+    as_other_account([&] {
+        return ktl::test::http_exchange(srv.port(), request).body
+               == "Status: ERROR 0: Invalid User, only the account of the service allowed\r\n";
+    });
+    EXPECT_TRUE(srv.wait_for_line("account >65534< not allowed"));
+    // A socket that was closed behind its request belongs to nobody.
+    srv.forget_lines();
+    as_other_account([&] {
+        const ktl::unique_fd fd(::socket(AF_INET, SOCK_STREAM, 0));
+        sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(std::uint16_t(srv.port()))};
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return ::connect(fd.get(), reinterpret_cast<sockaddr *>(&address), sizeof address) == 0
+               && ktl::write_all(fd.get(), request);
+    });
+    EXPECT_TRUE(srv.wait_for_line("not allowed"));
+    EXPECT_EQ(srv.get("/cgi/srv-chopt?pathJobTemp=/tmp").body, ok);
+    for (const std::string &line : srv.lines())
+        EXPECT_EQ(line.find("path image magick"), line.npos) << line;
 }
 
 } // namespace

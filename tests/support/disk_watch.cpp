@@ -11,11 +11,12 @@ ktl::test::disk_watch::func before_wait, after_wait;
 template <typename... Args>
 int wait_for_disk(long call, int fd, Args... args) {
     const bool told = watched;
+    const int what = call == SYS_syncfs ? ktl::test::disk_watch::whole_disk : fd;
     if (told)
-        before_wait(fd);
+        before_wait(what);
     const int result = int(::syscall(call, fd, args...));
     if (told)
-        after_wait(fd);
+        after_wait(what);
     return result;
 }
 

@@ -13,6 +13,7 @@ namespace ktl::test {
 class disk_watch {
 public:
     using func = std::function<void(int fd)>;
+    static constexpr int whole_disk = -1; // in place of a descriptor
     disk_watch(func before, func after);
     ~disk_watch();
     disk_watch(const disk_watch &) = delete;

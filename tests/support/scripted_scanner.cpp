@@ -2,6 +2,7 @@
 
 #include "base/core/ascii.h"
 #include "base/core/numbers.h"
+#include "test-support/temp_dir.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -49,6 +50,10 @@ void send_all(int fd, std::string_view bytes) {
     }
 }
 
+scripted_reply not_found(const std::string &) {
+    return {.bytes = "HTTP/1.0 404 Not Found\r\n\r\n"};
+}
+
 void wait_until_client_leaves(int fd) {
     char byte;
     while (::recv(fd, &byte, 1, 0) > 0) {
@@ -66,16 +71,20 @@ scripted_reply body_reply(std::string_view content_type, std::string_view body) 
                      + std::string(body)};
 }
 
-scripted_scanner::scripted_scanner() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+scripted_scanner::scripted_scanner(std::function<scripted_reply(const std::string &)> otherwise)
+    : otherwise_(otherwise ? std::move(otherwise) : not_found),
+      listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    auto *generic = reinterpret_cast<sockaddr *>(&address);
-    EXPECT_EQ(::bind(listener_.get(), generic, length), 0);
+    // A port that the system chose, or that old connections may hold, would be lost with switch_on(false).
+    const int reuse = 1;
+    ::setsockopt(listener_.get(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+    do {
+        port_ = free_port();
+        address.sin_port = htons(static_cast<std::uint16_t>(port_));
+    } while (::bind(listener_.get(), reinterpret_cast<sockaddr *>(&address), sizeof address) != 0);
     EXPECT_EQ(::listen(listener_.get(), 64), 0);
-    ::getsockname(listener_.get(), generic, &length);
-    port_ = ntohs(address.sin_port);
     server_ = std::thread([this] { serve(); });
 }
 
@@ -98,6 +107,20 @@ void scripted_scanner::on(const std::string &path, std::vector<scripted_reply> r
     script_[path] = std::move(replies);
 }
 
+void scripted_scanner::switch_on(bool on) {
+    std::lock_guard lock(mutex_);
+    if (std::exchange(on_, on) == on)
+        return;
+    if (on) {
+        EXPECT_EQ(::listen(listener_.get(), 64), 0);
+        changed_.notify_all();
+        return;
+    }
+    ::shutdown(listener_.get(), SHUT_RDWR);
+    for (const unique_fd &connection : connections_)
+        ::shutdown(connection.get(), SHUT_RDWR);
+}
+
 std::vector<std::string> scripted_scanner::requests() {
     std::lock_guard lock(mutex_);
     return requests_;
@@ -117,10 +140,12 @@ bool scripted_scanner::wait_for_requests(std::size_t count) {
 void scripted_scanner::serve() {
     for (;;) {
         unique_fd connection(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
-        std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
+        if (!connection)
+            changed_.wait(lock, [this] { return on_ || ending_; });
         if (ending_)
             return;
-        if (!connection)
+        if (!connection || !on_)
             continue;
         const int fd = connection.get();
         connections_.push_back(std::move(connection));
@@ -132,10 +157,17 @@ void scripted_scanner::answer(int fd) {
     const std::string request = receive_request(fd);
     scripted_reply reply;
     if (!request.empty()) {
+        const std::string target = target_of(request);
         std::unique_lock lock(mutex_);
         requests_.push_back(request);
         changed_.notify_all();
-        reply = next_reply(target_of(request));
+        if (auto written = next_reply(target)) {
+            reply = std::move(*written);
+        } else {
+            lock.unlock();
+            reply = otherwise_(target);
+            lock.lock();
+        }
         changed_.wait_for(lock, reply.delay, [this] { return ending_; });
     }
     send_all(fd, std::string_view(reply.bytes).substr(0, reply.cut));
@@ -152,7 +184,7 @@ void scripted_scanner::answer(int fd) {
     std::erase_if(connections_, [fd](const unique_fd &connection) { return connection.get() == fd; });
 }
 
-scripted_reply scripted_scanner::next_reply(std::string_view target) {
+std::optional<scripted_reply> scripted_scanner::next_reply(std::string_view target) {
     std::vector<scripted_reply> *replies = nullptr;
     std::size_t longest = 0;
     for (auto &[path, list] : script_) {
@@ -165,7 +197,7 @@ scripted_reply scripted_scanner::next_reply(std::string_view target) {
         }
     }
     if (!replies)
-        return {.bytes = "HTTP/1.0 404 Not Found\r\n\r\n"};
+        return std::nullopt;
     scripted_reply reply = replies->front();
     if (replies->size() > 1)
         replies->erase(replies->begin());

@@ -6,9 +6,11 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <list>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -30,7 +32,9 @@ scripted_reply body_reply(std::string_view content_type, std::string_view body);
 
 class scripted_scanner {
 public:
-    scripted_scanner();
+    // Requests that no reply was written down for go to `otherwise`, on a thread of their own each; without
+    // it they get a 404.
+    explicit scripted_scanner(std::function<scripted_reply(const std::string &target)> otherwise = nullptr);
     ~scripted_scanner();
     scripted_scanner(const scripted_scanner &) = delete;
 
@@ -38,10 +42,12 @@ public:
     std::string host() const { return "127.0.0.1:" + std::to_string(port_); }
 
     // The replies to the requests for this path, one after the other; the last one stays. A path without its
-    // query means any, and "/cgi/get?1" also the ones that go on with "+". The longest path wins; others get
-    // a 404.
+    // query means any, and "/cgi/get?1" also the ones that go on with "+". The longest path wins.
     void on(const std::string &path, std::vector<scripted_reply> replies);
     void on(const std::string &path, const scripted_reply &reply) { on(path, std::vector{reply}); }
+
+    // Switched off, it refuses every connection and breaks off those that are open.
+    void switch_on(bool on);
 
     // What clients sent, in the order of arrival: "/cgi/scan?1", or everything with head and body.
     std::vector<std::string> targets();
@@ -52,13 +58,14 @@ public:
 private:
     void serve();
     void answer(int fd);
-    scripted_reply next_reply(std::string_view target);
+    std::optional<scripted_reply> next_reply(std::string_view target);
 
+    const std::function<scripted_reply(const std::string &target)> otherwise_;
     unique_fd listener_;
     int port_ = 0;
     std::mutex mutex_;
     std::condition_variable changed_;
-    bool ending_ = false;
+    bool ending_ = false, on_ = true;
     std::map<std::string, std::vector<scripted_reply>> script_;
     std::vector<std::string> requests_;
     std::list<unique_fd> connections_; // the open ones

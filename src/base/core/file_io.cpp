@@ -73,6 +73,10 @@ bool is_still_at(int fd, cstr path) {
            && open.st_ino == named.st_ino;
 }
 
+bool sync_file(int fd) {
+    return ::fdatasync(fd) == 0 || errno == EINVAL;
+}
+
 void sync_folder(cstr path) {
     std::string_view text = path.view();
     std::size_t slash = text.rfind('/');

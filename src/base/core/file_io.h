@@ -56,6 +56,9 @@ ssize_t read_all_at(int fd, void *data, std::size_t size, off_t offset);
 // Whether the path still names the opened file. Someone may have replaced or removed it.
 bool is_still_at(int fd, cstr path);
 
+// Brings the contents of an open file to disk. Some file systems cannot be asked to; then it counts as done.
+// False with errno set when they may not be there.
+[[nodiscard]] bool sync_file(int fd);
 // Brings the folder that holds `path` to disk: a new or renamed file is there after a power loss only then.
 void sync_folder(cstr path);
 

@@ -43,6 +43,15 @@ constexpr const char *descriptor_links = "/proc/self/fd/";
 
 } // namespace
 
+std::string atomic_file_target(cstr temporary_name) {
+    std::string_view name = temporary_name.view();
+    const std::size_t end = std::string_view(".xxxxxxxx.tmp").size();
+    return name.size() > 1 + end && name.starts_with('.') && name.ends_with(".tmp")
+                   && name[name.size() - end] == '.'
+               ? std::string(name.substr(1, name.size() - 1 - end))
+               : "";
+}
+
 atomic_file::atomic_file(cstr target, unsigned mode, bool replace_link) : target_(target.str()) {
     if (char *real = replace_link ? nullptr : ::realpath(target_.c_str(), nullptr)) {
         target_ = real;
@@ -99,7 +108,7 @@ std::error_code atomic_file::commit(bool to_disk) {
         return error_ ? error_ : std::make_error_code(std::errc::bad_file_descriptor);
     errno = 0;
     bool written =
-        !std::ferror(stream_) && std::fflush(stream_) == 0 && (!to_disk || ::fsync(::fileno(stream_)) == 0);
+        !std::ferror(stream_) && std::fflush(stream_) == 0 && (!to_disk || ktl::sync_file(::fileno(stream_)));
     if (!written)
         error_ = last_error();
     if (!error_ && temporary_.empty()) {

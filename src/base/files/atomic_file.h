@@ -11,6 +11,9 @@
 #include <string>
 #include <system_error>
 
+// The name of the target, by that of such a file; empty for any other file. A long name is cut.
+std::string atomic_file_target(cstr temporary_name);
+
 class atomic_file {
 public:
     // An existing target's permissions are kept; a new file gets `mode` less the umask. A link at the target

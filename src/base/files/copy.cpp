@@ -50,11 +50,17 @@ int write_file(cstr path, int flags, const std::function<bool(int fd)> &write) {
     const bool secret = flags & COPY_SECRET, shared = flags & COPY_SHARED && !secret;
     const unsigned mode = secret ? 0600 : shared ? 0664 : ktl::own_file_mode();
     atomic_file file(path, mode, true);
-    if (!file.stream())
+    if (!file.stream()) {
+        errno = file.error().value();
         return COPY_NOT_OPENED;
+    }
     if (!shared) // refused by shares and sticks, whose mount sets all permissions
         ::fchmod(file.fd(), mode);
-    return write(file.fd()) && !file.commit(!(flags & COPY_LAZY)) ? COPY_OK : COPY_NOT_WRITTEN;
+    if (!write(file.fd()))
+        return COPY_NOT_WRITTEN;
+    const std::error_code error = file.commit(!(flags & COPY_LAZY));
+    errno = error.value();
+    return error ? COPY_NOT_WRITTEN : COPY_OK;
 }
 
 // 0, or the errno of what failed.

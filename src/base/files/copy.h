@@ -15,6 +15,7 @@ enum : int {
 };
 
 // 0; -1 when a file cannot be opened, or a file would be appended to itself; 1 when reading or writing fails.
+// errno then tells why.
 [[nodiscard]] int tvk_copy_file(cstr src, cstr dst, int flags);
 // 0, or 1.
 [[nodiscard]] int tvk_copy_mem_to_file(std::string_view data, cstr path, int flags);

@@ -28,6 +28,18 @@ void write_ctrl_file(const tvk_lock_t &lock) {
         LogPrint(1, "tvk_lock_file: ERROR write %s %d\n", lock.ctrl_file.c_str(), errno);
 }
 
+// Takes the lock, or tells that another program has it. Some file systems know no locks: there the file is
+// all that others see, since nothing could be changed otherwise.
+bool is_held_by_another(int fd) {
+    int result = ::flock(fd, LOCK_EX | LOCK_NB);
+    if (result != 0 && errno == EBADF) // NFS wants a file that is open for writing
+        result = ::flock(fd, LOCK_SH | LOCK_NB);
+    const int cause = result != 0 ? errno : 0;
+    if (cause)
+        LogPrint(1, "tvk_lock_file: ERROR lock lockfile %d\n", cause);
+    return cause == EWOULDBLOCK;
+}
+
 // The descriptor that carries the lock; -1 with the error set, or without one when no lock file is wanted.
 ktl::unique_fd take(tvk_lock_t &lock, unsigned mode) {
     constexpr int max_tries = 1000; // on a failing disk the name may never lead back to the opened file
@@ -49,8 +61,7 @@ ktl::unique_fd take(tvk_lock_t &lock, unsigned mode) {
             return fd;
         }
         LogPrint(1, "tvk_lock_file(3): lock lock_fp\n");
-        if (::flock(fd.get(), LOCK_EX | LOCK_NB) != 0) {
-            LogPrint(1, "tvk_lock_file: ERROR lock lockfile %d\n", errno);
+        if (is_held_by_another(fd.get())) {
             lock.error = LOCK_ERR_LOCKED;
             return ktl::unique_fd();
         }
@@ -68,9 +79,11 @@ void unlock(tvk_lock_t &lock) {
     LogPrint(1, "tvk_lock_unlock_file: >%s<\n", lock.file.c_str());
     if (lock.lock_fd) {
         // Removed while still locked, the lock file last: whoever makes the next one may write its control
-        // file at once.
-        tvk_unlink(lock.ctrl_file);
-        tvk_unlink(lock.lock_file);
+        // file at once. After its disk was off and on again these may be another program's.
+        if (ktl::is_still_at(lock.lock_fd.get(), lock.lock_file)) {
+            tvk_unlink(lock.ctrl_file);
+            tvk_unlink(lock.lock_file);
+        }
         LogPrint(1, "tvk_lock_unlock_file(3): unlock lock_fp %d\n", lock.lock_fd.get());
         if (::flock(lock.lock_fd.get(), LOCK_UN) != 0)
             LogPrint(1, "tvk_lock_unlock_file: ERROR unlock lockfile %d\n", errno);

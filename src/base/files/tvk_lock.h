@@ -1,6 +1,7 @@
 // A lock between programs on a shared file, held through a lock file beside it.
 //
-// A lock file that a dead program left blocks nobody.
+// A lock file that a dead program left blocks nobody. Where a file system knows no locks, everybody gets
+// them.
 #pragma once
 
 #include "base/core/cstr.h"

@@ -58,8 +58,10 @@ std::string ktl_crypt(cstr password, cstr salt) {
     salts.resize(2);
     // The system refuses salts outside its alphabet, and stored hashes have such.
     const char accepted[] = {salt_character(salts[0]), salt_character(salts[1]), '\0'};
+    // Only eight characters count, and the system refuses 512.
+    const std::string counting = password.str().substr(0, 8);
     crypt_data data{};
-    std::string_view hash = ::crypt_r(password.c_str(), accepted, &data);
+    std::string_view hash = ::crypt_r(counting.c_str(), accepted, &data);
     if (!hash.starts_with(accepted))
         throw std::runtime_error("no DES-based crypt(3) on this system");
     return std::string{salts[0], salts[1] ? salts[1] : salts[0]} + std::string(hash.substr(2));

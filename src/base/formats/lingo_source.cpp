@@ -1,5 +1,6 @@
 #include "base/formats/lingo_source.h"
 
+#include "base/core/ascii.h"
 #include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/path.h"
@@ -355,8 +356,32 @@ std::unique_ptr<lingo_source_t> lingo_read_file(cstr path) {
         LogPrint(1, "lingo_read_file: ERROR(exit) %s:%d\n", __FILE__, __LINE__);
         return nullptr;
     }
+    lingo_settle_languages(*document);
     LogPrint(1, "lingo_read_file: exit\n");
     return document;
+}
+
+void lingo_settle_languages(lingo_source_t &document) {
+    std::erase_if(document.languages,
+                  [](const lingo_t &language) { return language.language.empty() && language.file.empty(); });
+    std::vector<std::string> names;
+    auto spelling = [&names](const std::string &name) {
+        auto same = std::ranges::find(names, name);
+        if (same == names.end())
+            same = std::ranges::find_if(
+                names, [&](const std::string &known) { return ktl::equal_ignoring_case(known, name); });
+        return same == names.end() ? name : *same;
+    };
+    for (const lingo_t &language : document.languages)
+        names.push_back(language.language);
+    names.push_back(document.default_language = spelling(document.default_language));
+    for (edit_t &group : document.groups)
+        for (item_t &item : group.items)
+            for (std::vector<lingo_entry_t> *entries : {&item.languages, &item.comments})
+                for (lingo_entry_t &entry : *entries)
+                    if (const std::string name = spelling(entry.language);
+                        std::ranges::find(*entries, name, &lingo_entry_t::language) == entries->end())
+                        entry.language = name;
 }
 
 int lingo_import(lingo_source_t &document, const lingo_catalogue_t &catalogue) {
@@ -368,9 +393,15 @@ int lingo_import(lingo_source_t &document, const lingo_catalogue_t &catalogue) {
         LogPrint(1, "lingo_import: ERROR Lingo->language null ptr\n");
         return 4;
     }
-    const std::string &language = *catalogue.language;
-    if (std::ranges::find(document.languages, language, &lingo_t::language) == document.languages.end())
-        document.languages.push_back({.language = language, .file = language + ".lingo"});
+    const std::string &name = *catalogue.language;
+    auto known = std::ranges::find(document.languages, name, &lingo_t::language);
+    if (known == document.languages.end())
+        known = std::ranges::find_if(document.languages, [&](const lingo_t &other) {
+            return ktl::equal_ignoring_case(other.language, name);
+        });
+    if (known == document.languages.end())
+        known = document.languages.insert(known, {.language = name, .file = name + ".lingo"});
+    const std::string &language = known->language;
     for (edit_t &group : document.groups) {
         for (item_t &item : group.items) {
             const char *text = lingo_get_str(&catalogue, group.name.c_str(), item.id.c_str());

@@ -18,6 +18,8 @@ struct lingo_t { // a language
     int height = 200;
     std::string language;
     std::string file; // of its catalogue
+
+    bool operator==(const lingo_t &) const = default;
 };
 
 struct lingo_entry_t {
@@ -89,6 +91,9 @@ const std::string &lingo_get_home();
 
 // Null when anything in the file is wrong; the message is on standard output.
 std::unique_ptr<lingo_source_t> lingo_read_file(cstr path);
+// After changes to the languages: leaves out those without a name, and gives the texts the spelling of their
+// language, whose name may differ in case.
+void lingo_settle_languages(lingo_source_t &document);
 // Takes the translations of an import catalogue over into the source. 0; 3 the catalogue is empty; 4 it names
 // no language.
 int lingo_import(lingo_source_t &document, const lingo_catalogue_t &catalogue);

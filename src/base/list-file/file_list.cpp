@@ -35,7 +35,7 @@ std::optional<file_list_entry_t> make_entry(file_list_t &list, std::string_view 
         if (deleted && (deleted->flag & FILE_LIST_DELETED)) {
             entry.pos = head.free;
             entry.flag = deleted->flag & ~FILE_LIST_DELETED;
-            head.free = deleted->free;
+            head.free = deleted->free >= 0 && deleted->free <= head.count ? deleted->free : 0;
         } else {
             // Following a damaged chain would overwrite live entries.
             LogPrint(1, "file_list_append: ERROR: entry %d is not free\n", head.free);

@@ -72,7 +72,7 @@ std::string records_to_end(const std::vector<tvk_log_entry_t> &records) {
 
 bool write_log(cstr path, const std::string &records) {
     ktl::unique_fd fd(tvk_open(path, O_RDWR | O_CREAT | O_TRUNC, ktl::own_file_mode()));
-    if (!fd || !ktl::write_all(fd.get(), start_record() + records) || ::fdatasync(fd.get()) != 0)
+    if (!fd || !ktl::write_all(fd.get(), start_record() + records) || !ktl::sync_file(fd.get()))
         return false;
     ktl::sync_folder(path);
     return true;
@@ -157,7 +157,7 @@ public:
     bool sync_with(int list_fd) {
         if (fd_)
             ::sync_file_range(fd_.get(), size_, 0, SYNC_FILE_RANGE_WRITE);
-        return ::fdatasync(list_fd) == 0 && (!fd_ || ::fdatasync(fd_.get()) == 0);
+        return ktl::sync_file(list_fd) && (!fd_ || ktl::sync_file(fd_.get()));
     }
 
     // Takes back what was appended.
@@ -385,7 +385,7 @@ int tvk_log_file_write(cstr list_path, const std::vector<tvk_log_entry_t> &recor
         LogPrint(1, "tvk_log_file_write: ERROR open file %s\n", list_path.c_str());
         return -1;
     }
-    return apply(fd.get(), records, [&] { return ::fdatasync(fd.get()) == 0; }) == outcome::done ? 0 : -1;
+    return apply(fd.get(), records, [&] { return ktl::sync_file(fd.get()); }) == outcome::done ? 0 : -1;
 }
 
 int tvk_file_list_re_construct(cstr trace_path, cstr list_path) {

@@ -199,7 +199,8 @@ waited wait_for(const tvk_inet_t &inet, int fd, short events, clock_type::time_p
     for (;;) {
         if (inet.stop->is_set())
             return waited::stopped;
-        const auto left = std::chrono::ceil<milliseconds>(limit - clock_type::now());
+        const auto left =
+            std::chrono::ceil<milliseconds>(std::min(limit, inet.deadline.load()) - clock_type::now());
         pollfd item{fd, events, 0};
         const int count =
             ::poll(&item, 1, static_cast<int>(std::clamp(left, milliseconds(0), SLICE).count()));
@@ -248,8 +249,7 @@ void log_data(const char *prefix, std::string_view data) {
 // Fills the empty input buffer with what has arrived, or arrives next. The count; 0 when stopped; -1.
 int refill(tvk_inet_t &inet) {
     auto &s = *inet.s;
-    const auto limit = std::min(inet.rec_deadline,
-                                inet.nonblock || inet.rec_limited ? time_limit(inet.rec_timeout) : NO_LIMIT);
+    const auto limit = inet.nonblock || inet.rec_limited ? time_limit(inet.rec_timeout) : NO_LIMIT;
     while (!inet.stop->is_set()) {
         const ssize_t count = ::recv(s.sock.get(), s.buffer.get(), IN_SIZE, MSG_DONTWAIT);
         if (count > 0) {

@@ -9,6 +9,7 @@
 #include "base/core/file_io.h"
 #include "base/core/flags.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
@@ -57,8 +58,9 @@ public:
     int rec_timeout = 2000; // milliseconds
     int snd_timeout = 2000; // without any progress
     int con_timeout = 0;    // 0: as long as the system tries. An accept waits ten times as long, or 40 s
-    // Nothing is received after this, however steadily the peer sends.
-    std::chrono::steady_clock::time_point rec_deadline = std::chrono::steady_clock::time_point::max();
+    // No wait lasts longer than until then. Other threads may bring it forward.
+    std::atomic<std::chrono::steady_clock::time_point> deadline =
+        std::chrono::steady_clock::time_point::max();
     bool connected = false;
     std::string local_name;
     std::string local_ip; // dotted address of this side of the connection

@@ -14,6 +14,7 @@
 #include <deque>
 #include <filesystem>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -172,20 +173,42 @@ std::size_t find_conversion_letter(const std::string &format, std::size_t percen
     return format[at] == '.' ? skip_digits(at + 1) : at;
 }
 
-// Keeps those conversions of a translated format that are the expected ones, in their order. From the first
-// other one on, "%" is text.
+// Of "%2$s", by which a translation takes the values in another order; 0 without a number.
+std::size_t value_number(const std::string &format, std::size_t percent) {
+    const std::size_t end = format.find_first_not_of("0123456789", percent + 1);
+    const bool numbered = end != std::string::npos && format[end] == '$';
+    return numbered ? ktl::parse_int<std::size_t>(format.substr(percent + 1, end - percent - 1)).value_or(0)
+                    : 0;
+}
+
+// Keeps those conversions of a translated format that are the expected ones, in their order or by their
+// numbers. From the first other one on, "%" is text.
 std::string keep_conversions(std::string format, const std::vector<std::string> &expected) {
     std::size_t at = 0;
-    for (const std::string &conversion : expected) {
+    std::set<std::size_t> used;
+    bool by_number = false, fits = true;
+    for (std::size_t count = 1; fits; count++) {
         std::size_t percent = format.find('%', at);
         while (percent != std::string::npos && format.compare(percent, 2, "%%") == 0)
             percent = format.find('%', percent + 2);
-        std::size_t letter = percent == std::string::npos ? percent : find_conversion_letter(format, percent);
-        if (letter == std::string::npos || (format[letter] != 'd' && format[letter] != 's')
-            || !conversion.starts_with(std::string{'%', format[letter]}))
+        if (percent == std::string::npos)
             break;
-        at = letter + 1;
+        const std::size_t number = value_number(format, percent);
+        by_number |= count == 1 && number;
+        const std::size_t value = by_number ? number : count,
+                          letter =
+                              find_conversion_letter(format, number ? format.find('$', percent) : percent);
+        fits = bool(number) == by_number && value >= 1 && value <= expected.size()
+               && (format[letter] == 'd' || format[letter] == 's')
+               && expected[value - 1].starts_with(std::string{'%', format[letter]});
+        if (fits) {
+            at = letter + 1;
+            used.insert(value);
+        }
     }
+    // By number all of them have to be right, and none left out before the last.
+    if (by_number && (!fits || used.size() != *used.rbegin()))
+        at = 0;
     for (at = format.find('%', at); at != std::string::npos; at = format.find('%', at + 2)) {
         if (at + 1 == format.size())
             format += '%'; // alone it would spoil the whole text

@@ -234,8 +234,8 @@ void tvk_dialog_quit(TvkDialog *dialog, int response) {
     dialog->m.loop.quit(response);
 }
 
-void tvk_dialog_cancel(TvkDialog *dialog) {
-    leave(dialog, TVK_DIALOG_CANCEL);
+void tvk_dialog_cancel(TvkDialog *dialog, int response) {
+    leave(dialog, response);
 }
 
 bool tvk_dialog_check_discard(TvkDialog *dialog) {

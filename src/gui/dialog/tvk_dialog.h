@@ -82,6 +82,6 @@ int tvk_dialog_run_with_toplevel(TvkDialog *dialog, GtkWidget *parent, bool dest
 // Ends the run, if there is one.
 void tvk_dialog_quit(TvkDialog *dialog, int response);
 // Ends the run unless the operator keeps his edits; without a run destroys the dialog.
-void tvk_dialog_cancel(TvkDialog *dialog);
+void tvk_dialog_cancel(TvkDialog *dialog, int response = TVK_DIALOG_CANCEL);
 // True when nothing was edited, or the operator agrees to discard it.
 bool tvk_dialog_check_discard(TvkDialog *dialog);

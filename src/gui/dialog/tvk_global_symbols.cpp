@@ -1,18 +1,26 @@
 #include "base/core/format.h"
 #include "base/core/log.h"
+#include "base/files/copy.h"
+#include "base/files/misc_io.h"
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
+#include "common/shared_files.h"
 #include "common/tesseract.h"
+#include "common/work_folder.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/script/tvk_script.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/message_box.h"
 
 struct TvkGlobalSymbols {
     TvkDialog parent;
     struct {
-        std::shared_ptr<ktl_cfg_t> ktl_cfg;
+        ktl::work_folder folder;
+        // The fields write all that they show, so they have a copy: what was shown at first, and what it is
+        // now.
+        std::shared_ptr<ktl_cfg_t> shown, typed;
     } m;
 };
 using TvkGlobalSymbolsClass = TvkDialogClass;
@@ -20,6 +28,7 @@ G_DEFINE_TYPE(TvkGlobalSymbols, tvk_global_symbols, TVK_TYPE_DIALOG)
 
 namespace {
 
+constexpr const char *group = "GlobalSymbols";
 constexpr const char *SCRIPT = R"script(
 variable "ktl-cfg-t" "cfg-global-symbols";
 
@@ -61,10 +70,27 @@ item vbox "script-global-symbols" {
 }
 )script";
 
-void store(TvkDialog *dialog) {
+// Only what was changed here: a colleague may have changed the rest meanwhile.
+int write_changes(ktl_cfg_t &shown, ktl_cfg_t &typed) {
+    return ktl::update_shared_cfg([&](int mode) {
+        std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(KTL_ENV->file_global_symbols, mode);
+        ktl_cfg_var_foreach(&typed.item, group, [&](ktl_cfg_handle_t item) {
+            const std::string key = ktl::format("%s.%s", group, item->id.c_str());
+            ktl_cfg_handle_t before = ktl_cfg_search_item(&shown.item, key);
+            if (!before || before->data != item->data)
+                ktl_cfg_id_set(&cfg->item, key, item->typ, item->data);
+        });
+        return cfg;
+    });
+}
+
+void store(TvkGlobalSymbols *self) {
+    TvkDialog *dialog = &self->parent;
     LogPrint(1, "tvk_global_symbols_ok_cb: exit = GLOBAL_SYMBOLS_EXIT_OK\n");
     if (ktl_script_signal_send("signal-global-symbols-set-cfg") != 0)
         return; // the fields have said why
+    if (write_changes(*self->m.shown, *self->m.typed) != 0)
+        return tvk_error_box(dialog, lingo_get_string("scr_cfg", "The settings could not be saved."));
     if (int error = ktl_env_cfg_write(nullptr))
         LogPrint(1, "tvk_global_symbols_ok_cb: ERROR %d write configuration\n", error);
     ktl_env_read_properties(nullptr);
@@ -87,9 +113,8 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
     gtk_box_set_homogeneous(GTK_BOX(dialog->m.user_area), FALSE);
     gtk_box_pack_start(GTK_BOX(dialog->m.user_area), fields, TRUE, TRUE, 5);
 
-    GtkWidget *ok =
-        tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"),
-                                      lingo_get_string("common", "Ok"), [dialog] { store(dialog); });
+    GtkWidget *ok = tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"),
+                                                  lingo_get_string("common", "Ok"), [self] { store(self); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Default"),
                           lingo_get_string("common", "Set default values"), [] {
                               LogPrint(1, "tvk_global_symbols_default_cb:\n");
@@ -102,11 +127,17 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
                               tvk_dialog_quit(dialog, TVK_DIALOG_CANCEL);
                           });
 
-    if (KTL_ENV)
-        self->m.ktl_cfg = ktl_cfg_new(KTL_ENV->file_global_symbols, 0);
-    if (self->m.ktl_cfg && !self->m.ktl_cfg->error) {
-        tvk_script_var_set(fields, "ktl-cfg-t", "cfg-global-symbols", self->m.ktl_cfg.get());
+    auto &m = self->m;
+    const std::string copy = m.folder / "symbols";
+    if (KTL_ENV
+        && (!tvk_exists(KTL_ENV->file_global_symbols)
+            || tvk_copy_file(KTL_ENV->file_global_symbols, copy, COPY_LAZY) == 0))
+        m.typed = ktl_cfg_new(copy, 0);
+    if (m.typed && !m.typed->error) {
+        tvk_script_var_set(fields, "ktl-cfg-t", "cfg-global-symbols", m.typed.get());
         ktl_script_signal_send("signal-global-symbols-get-cfg");
+        ktl_script_signal_send("signal-global-symbols-set-cfg");
+        m.shown = ktl_cfg_new(copy, 0);
     } else {
         ktl::pack(dialog->m.user_area,
                   {ktl::label(lingo_get_string("dialog", "ERROR: open cfg file"), "heading")});

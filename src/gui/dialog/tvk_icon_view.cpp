@@ -91,7 +91,7 @@ static void tvk_icon_view_init(TvkIconView *self) {
                ktl::label("User Icon Location: \"" + folder + "\""), ktl::grow(GTK_WIDGET(sheet))});
 
     GtkWidget *close = tvk_dialog_add_button(dialog, nullptr, "Close", nullptr,
-                                             [dialog] { tvk_dialog_quit(dialog, RESPONSE_CLOSE); });
+                                             [dialog] { tvk_dialog_cancel(dialog, RESPONSE_CLOSE); });
     gtk_widget_grab_focus(close);
     for (int size : {24, 32, 48, 64})
         tvk_dialog_add_button(dialog, nullptr, ktl::format("%dx%d", size, size), nullptr, [self, size] {

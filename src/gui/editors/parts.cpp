@@ -177,11 +177,11 @@ GtkWidget *button(gpointer owner, cstr caption, cstr tooltip, std::function<void
     return widget;
 }
 
-void capture_keys(GtkWidget *entry, std::function<void(const GdkEventKey &)> pressed,
+void capture_keys(GtkWidget *entry, std::function<void(key_press)> pressed,
                   std::function<std::string()> text) {
     connect(entry, "key-press-event", entry, [entry, pressed](GdkEventKey *event) {
         if (!moves_focus(event)) {
-            pressed(*event);
+            pressed(key_press{event->keyval, event->state}.plain());
             gtk_entry_set_text(GTK_ENTRY(entry), "");
         }
         return false;

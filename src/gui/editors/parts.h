@@ -3,6 +3,7 @@
 
 #include "base/core/cstr.h"
 #include "gui/dialog/tree_view.h"
+#include "gui/signals/key_press.h"
 #include "gui/toolkit/widget.h"
 
 #include <vector>
@@ -77,7 +78,7 @@ private:
 GtkWidget *button(gpointer owner, cstr label, cstr tooltip, std::function<void()> clicked);
 
 // Keys that are pressed in the entry, but Tab and the arrows, go to `pressed`; it then shows `text()`.
-void capture_keys(GtkWidget *entry, std::function<void(const GdkEventKey &)> pressed,
+void capture_keys(GtkWidget *entry, std::function<void(key_press)> pressed,
                   std::function<std::string()> text);
 
 // A small modal dialog around `content`. `accepted` is called after Ok, while the content still exists. With

@@ -47,11 +47,14 @@ std::optional<ktl::unique_fd> take_turn() {
 }
 
 // Sets the shared counter, without a number to its next one, while no other program does. What it holds then.
-std::optional<int> write_job_counter(const std::string &key, std::optional<int> number) {
+// A new one begins with `first`.
+std::optional<int> write_job_counter(const std::string &key, std::optional<int> number, int first = 0) {
     // A job file can bring any name.
     if (KTL_ENV && !key.empty() && key.find_first_of("/\\") == key.npos && key.find("..") == key.npos) {
         const std::string file = gen_path({KTL_ENV->path_cfg_job_counter, key});
         const std::optional<ktl::unique_fd> turn = take_turn();
+        if (turn && !number && check_file_exist_read(file) == 1)
+            number = first;
         if (auto cfg = turn ? ktl_cfg_new(file, 0) : nullptr; cfg && !cfg->error) {
             if (!number)
                 number = int(unsigned(ktl_cfg_id_get_int(&cfg->item, key, -1)) + 1);
@@ -83,8 +86,9 @@ std::string stored_text(const field_value_t &field, ktl_cfg_handle_t root, bool 
     case SCR_CFG_TYP_COUNTER:
         return std::to_string(ktl_cfg_id_get_int(root, key, field_number(field.value_default)));
     case SCR_CFG_TYP_JOB_COUNTER:
-        return std::to_string(edit_mode ? ktl_cfg_id_get_int(root, key, 0)
-                                        : write_job_counter(key, {}).value_or(0));
+        return std::to_string(
+            edit_mode ? ktl_cfg_id_get_int(root, key, 0)
+                      : write_job_counter(key, {}, field_number(field.value_default)).value_or(0));
     case SCR_CFG_TYP_CRYPT:
         return ktl_cfg_id_get_crypt(root, key, nullptr);
     default:

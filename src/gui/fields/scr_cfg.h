@@ -17,7 +17,8 @@ struct ScrCfgBox {
         bool is_vertical = false;         // labels stand above their fields
         std::map<std::string, int> sizes; // for fields that name none: "label_x" and so on
         ktl::ref<GtkSizeGroup> labels;
-        bool lock = false, edit_mode = false;
+        bool lock = false;
+        bool edit_mode = false;  // its values are those of a job or page that exists
         bool is_loading = false; // changes are not the operator's
         int length_ok_old = 0;
     } m;

@@ -211,6 +211,7 @@ GtkWidget *tvk_cfg_box_script(ktl_script_t &script, ktl_script_item_t &item, Gtk
     m.script = &script;
     fall_silent_with(item, box);
     m.is_vertical = setting(item, "orientation", 0) == 2;
+    m.edit_mode = setting(item, "edit_mode", 0) != 0;
     for (const char *size : {"label_x", "label_y", "entry_x", "entry_y", "button_x", "button_y"})
         m.sizes[size] = setting(item, size, -1);
     m.ktl_cfg_var = ktl_script_get_str(item, "ktl_cfg", "");
@@ -348,7 +349,7 @@ std::optional<std::string> scr_cfg_box_get_var_val_str(GtkWidget *box) {
         GtkWidget *check = field->m.entry_check_on;
         if (!field->m.value || (check && !gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(check))))
             return "";
-        return scr_cfg_get_var(field) + ('=' + *scr_cfg_get_val(field)) + '&';
+        return scr_cfg_get_var(field) + ('=' + ktl::escape_value(*scr_cfg_get_val(field))) + '&';
     });
     if (pairs)
         pairs->pop_back();

@@ -31,7 +31,7 @@ std::optional<std::string> scr_cfg_box_get_data(GtkWidget *box);
 std::optional<std::string> scr_cfg_box_get_code(GtkWidget *box);
 // The trimmed value of the first field with this variable; none before it has one.
 std::optional<std::string> scr_cfg_box_get_var_val(GtkWidget *box, cstr var);
-// "a=1&b=2" of the fields in use, nothing escaped; none without any.
+// "a=1&b=2" of the fields in use, as min_lex_split_msg reads it; none without any.
 std::optional<std::string> scr_cfg_box_get_var_val_str(GtkWidget *box);
 // Fields that it names take their value and are in use; the others are not.
 void scr_cfg_box_set_var_val_str(GtkWidget *box, cstr str);

@@ -6,6 +6,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "base/text/tvk_text.h"
 #include "gui/fields/scr_cfg.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/misc.h"
@@ -100,11 +101,20 @@ bool fill_entry_browser(ScrCfg *field, ktl_script_item_t &item) {
     return true;
 }
 
+// A file that another program writes for the next job.
+struct command_file {
+    std::string path;
+    bool reading = false;
+    std::optional<std::string> taken; // what it held when the form took its values
+};
+
 // Lets the whole box load from the file. False when it is not there yet.
-bool read_cmd_file(ScrCfg *field, const std::string &file) {
-    auto cfg = ktl_cfg_open(file, 0);
+bool read_cmd_file(ScrCfg *field, command_file &file) {
+    std::optional<std::string> text =
+        check_file_exist_read(file.path) == 0 ? tvk_read_file_to_mem(file.path) : std::nullopt;
+    auto cfg = text ? ktl_cfg_open(file.path, 0) : nullptr;
     if (!cfg || cfg->error) { // it may be half written
-        LogPrint(1, "scr_cfg_cmd_file_read: INFO open ktl_cfg >%s< failed\n", file.c_str());
+        LogPrint(1, "scr_cfg_cmd_file_read: INFO open ktl_cfg >%s< failed\n", file.path.c_str());
         return false;
     }
     ktl::weak<ScrCfg> still_there = field;
@@ -113,7 +123,10 @@ bool read_cmd_file(ScrCfg *field, const std::string &file) {
     const std::string variable = box.ktl_cfg_var;
     void *own = ktl_script_var_get(script, "ktl-cfg-t", variable);
     ktl_script_var_set(script, "ktl-cfg-t", variable, cfg.get());
+    file.reading = true;
     ktl_script_signal_send(box.signal_get_cfg, nullptr, {.script = script});
+    file.reading = false;
+    file.taken = text;
     if (still_there) {
         ktl_script_var_set(script, "ktl-cfg-t", variable, own);
         scr_cfg_changed(field, false);
@@ -133,16 +146,27 @@ bool fill_cmd_file(ScrCfg *field, ktl_script_item_t &item) {
             scr_cfg_changed(field, false);
     });
     field->m.length_ok = fix_length(field, item) == 0;
-    ktl::connect(field, "show", field, [field, file = *name, waits = ktl_script_get_int(item, "timer", 0)] {
-        if (waits && !field->m.timer.is_running())
-            field->m.timer.start(timer_ms, [field, file] { return !read_cmd_file(field, file); });
-        else
-            read_cmd_file(field, file);
+
+    auto file = std::make_shared<command_file>(*name);
+    // A form is loaded after it was shown, so the file's turn comes when the main loop runs again.
+    auto await = [field, file, waits = ktl_script_get_int(item, "timer", 0) != 0] {
+        if (!file->reading)
+            field->m.timer.start(waits ? timer_ms : 0, [field, file, waits] {
+                const bool is_new = field->m.box->m.script && !field->m.box->m.edit_mode;
+                return is_new && !read_cmd_file(field, *file) && waits;
+            });
+    };
+    ktl::connect(field, "show", field, await);
+    ktl::connect(field, "cfg_value_changed", field, [field, await] {
+        if (field->m.box->m.is_loading)
+            await();
     });
-    ktl::connect(field, "cfg_confirm", field, [file = *name] {
-        LogPrint(1, "scr_cfg_cmd_file: delete cmd_file >%s<\n", file.c_str());
-        if (tvk_unlink(file) != 0)
-            LogPrint(1, "scr_cfg_cmd_file: ERROR: delete cmd_file >%s<\n", file.c_str());
+    ktl::connect(field, "cfg_confirm", field, [file] {
+        if (!file->taken || tvk_read_file_to_mem(file->path) != file->taken) // it is for another job
+            return;
+        LogPrint(1, "scr_cfg_cmd_file: delete cmd_file >%s<\n", file->path.c_str());
+        if (tvk_unlink(file->path) != 0)
+            LogPrint(1, "scr_cfg_cmd_file: ERROR: delete cmd_file >%s<\n", file->path.c_str());
     });
     return true;
 }
@@ -158,7 +182,8 @@ bool fill_date(ScrCfg *field, ktl_script_item_t &item) {
     fix_length(field, item);
     field->m.length = 0; // always complete, and its clock must not take the focus away
     auto write = [field, format] {
-        set_text(field, snprintf_date(1024, format, std::time(nullptr)));
+        if (!field->m.box->m.edit_mode) // a job or page that exists keeps its date
+            set_text(field, snprintf_date(1024, format, std::time(nullptr)));
         return true;
     };
     ktl::connect(field, "show", field, [field, write, runs = ktl_script_get_int(item, "timer", 0)] {
@@ -170,9 +195,8 @@ bool fill_date(ScrCfg *field, ktl_script_item_t &item) {
     // A form is loaded after it was shown: a new job would get no date, or that of the job before.
     ktl::connect(field, "cfg_value_changed", field, [field, write] {
         const ktl::ref box(field->m.box);
-        if (!box->m.is_loading || box->m.edit_mode)
+        if (!std::exchange(box->m.is_loading, false)) // writing leads here again
             return;
-        box->m.is_loading = false; // writing leads here again
         write();
         box->m.is_loading = true;
     });

@@ -11,7 +11,7 @@ struct TvkImgCmd {
     struct {
         std::unique_ptr<ktl_script_t> script;
         ktl::weak<> dialog_parent;
-        int orientation = 0, init = 0, label_x = 0, entry_x = 0;
+        int orientation = 0, init = IMG_CMD_PAGE, label_x = 0, entry_x = 0;
         std::function<void()> on_changed;
         bool talking = false; // to the fields, which report that as a change
     } m;
@@ -88,6 +88,7 @@ int tvk_img_cmd_set_script(GtkWidget *form, cstr script, cstr group) {
     const std::pair<const char *, int> settings[] = {{"cfg_box_orientation", m.orientation},
                                                      {"cfg_box_label_x", m.label_x},
                                                      {"cfg_box_entry_x", m.entry_x},
+                                                     {"cfg_box_edit_mode", m.init != IMG_CMD_NEW_JOB},
                                                      {"page_indexe_init", m.init}};
     for (auto [id, value] : settings)
         if (value > 0)

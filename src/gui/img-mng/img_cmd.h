@@ -13,7 +13,10 @@ GtkWidget *tvk_img_cmd_new();
 // These count for the next script that is set.
 void tvk_img_cmd_set_parent(GtkWidget *form, GtkWidget *parent); // of the dialogs that fields open
 void tvk_img_cmd_set_orientation(GtkWidget *form, int orientation);
-void tvk_img_cmd_set_init(GtkWidget *form, int init); // for a job's start values: counters store their number
+// Whose values it shows: those of a page, or those with which a job's pages start, where counters store their
+// number too.
+enum : int { IMG_CMD_PAGE = 0, IMG_CMD_NEW_JOB = 1, IMG_CMD_JOB = 2 };
+void tvk_img_cmd_set_init(GtkWidget *form, int init);
 void tvk_img_cmd_set_label_entry_x(GtkWidget *form, int label_x, int entry_x);
 
 // Builds the form anew; its fields keep their values below `group`. 1; 0, and the form is empty, without a

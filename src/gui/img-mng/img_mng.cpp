@@ -12,6 +12,7 @@
 #include "gui/img-mng/img_view.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/message_box.h"
 #include "gui/view/view.h"
 #include "img-list/page_index.h"
 #include "img-name/image_info.h"
@@ -103,8 +104,9 @@ img_view_events_t events_of_cell(TvkImgMng &self, int index) {
         const int place = place_of(id);
         edit(self, place, [&] {
             pages_changed(self, place);
-            return page_index_edit(m.store->capture(), m.names->active_template(), id,
-                                   [&](ktl_cfg_t &values) { tvk_img_cmd_set_cfg(form, &values); });
+            return m.store->is_held()
+                   && page_index_edit(m.store->capture(), m.names->active_template(), id,
+                                      [&](ktl_cfg_t &values) { tvk_img_cmd_set_cfg(form, &values); });
         });
     };
     return {clicked, text_edited, index_edited};
@@ -180,6 +182,23 @@ std::string grid_key(const char *axis) {
     return ktl::format("workspace-%s.ImgMngViews%s", global_prop.workspace.c_str(), axis);
 }
 
+// Such a list comes from a backup, or the program was killed before it had a scan in its list.
+void offer_rebuild(TvkImgMng &self) {
+    ktl::post_to_main_thread([manager = ktl::weak<TvkImgMng>(&self), capture = self.m.store->capture()] {
+        auto is_open = [&] { return manager && manager->m.store && manager->m.store->capture() == capture; };
+        if (!is_open())
+            return;
+        const std::string question = lingo_sym_get_str(
+            {{"COUNT", std::to_string(manager->m.store->newer_images())}}, "img_mng",
+            "This job has images that its page list does not know: %COUNT%. The list may come from a backup. Rebuild it, with these images?");
+        const ktl::ref alive(manager.get());
+        if (tvk_status_yes_no(GTK_WIDGET(alive.get()), tvk_status_get_icon(TVK_STATUS_QUESTION), question)
+                == TVK_ANSWER_YES
+            && is_open() && !refuses(*alive.get()))
+            open_job(*alive.get(), capture, true);
+    });
+}
+
 } // namespace
 
 static void tvk_img_mng_class_init(TvkImgMngClass *klass) {
@@ -247,11 +266,22 @@ void alert(TvkImgMng &self, cstr text, unsigned kind) {
     });
 }
 
+void alert_unwritten(TvkImgMng &self, const char *text) {
+    const auto &store = self.m.store;
+    alert(
+        self,
+        store && !store->is_held() ? lingo_get_string(
+            "img_mng",
+            "ERROR: The disk of this job is off, or another program has changed the job since it was. Open the job again")
+                                   : text);
+}
+
 bool written(TvkImgMng &self, bool done) {
     if (!done)
-        alert(self,
-              lingo_get_string("img_mng",
-                               "ERROR: The job cannot be changed. Possible disk full or permission denied"));
+        alert_unwritten(
+            self,
+            lingo_get_string("img_mng",
+                             "ERROR: The job cannot be changed. Possible disk full or permission denied"));
     return done;
 }
 
@@ -275,12 +305,12 @@ void flush_edits(TvkImgMng &self) {
         tvk_img_view_flush(cell);
 }
 
-bool open_job(TvkImgMng &self, cstr capture) {
+bool open_job(TvkImgMng &self, cstr capture, bool rebuild) {
     auto &m = self.m;
     close_job(self);
     img_store::open_error why{};
     if (!capture.empty())
-        m.store = img_store::open(capture, &why);
+        m.store = img_store::open(capture, &why, rebuild);
     if (m.store) {
         m.names = std::make_unique<page_names>(*m.store);
         m.store->on_change = [&self](int place) { pages_changed(self, place); };
@@ -291,6 +321,8 @@ bool open_job(TvkImgMng &self, cstr capture) {
                     "img_mng",
                     "The image list of this job was damaged and has been rebuilt. Please check the order of the pages."),
                 TVK_STATUS_WARNING);
+        else if (m.store->newer_images() > 0)
+            offer_rebuild(self);
     } else if (!capture.empty()) {
         alert(self, why == img_store::open_error::in_use
                         ? lingo_get_string("img_mng", "ERROR: This job is open in another program")
@@ -480,6 +512,14 @@ bool tvk_img_mng_move_to_first_image(GtkWidget *widget) {
 
 bool tvk_img_mng_move_to_next_image(GtkWidget *widget) {
     return find(widget, images, false);
+}
+
+bool tvk_img_mng_has_marked_image(GtkWidget *widget) {
+    const TvkImgMng &self = manager(widget);
+    for (int pos = 1; pos <= count(self); pos++)
+        if (self.m.store->entry(pos).uflags & IMG_UFLAG_MARKED)
+            return true;
+    return false;
 }
 
 bool tvk_img_mng_move_to_first_marked_image(GtkWidget *widget) {

@@ -32,8 +32,8 @@ bool tvk_img_mng_change_windows(GtkWidget *widget);
 [[nodiscard]] bool tvk_img_mng_new_image(GtkWidget *widget, int format);
 // While the GTK thread has a large file copied, the main loop goes on, without input.
 [[nodiscard]] bool tvk_img_mng_put_data(GtkWidget *widget, img_data_t data);
-// True when the pages are in the job; false when nothing is open, or it failed and was rolled back. Pages
-// `of_scan` stay together in every mode, until the next abort.
+// True when the pages are in the job; false when nothing is open, or it failed and was rolled back. Those
+// `of_scan` stay together until the next abort: when replacing, the others follow the first.
 [[nodiscard]] bool tvk_img_mng_commit(GtkWidget *widget, bool of_scan = false);
 void tvk_img_mng_abort(GtkWidget *widget);
 
@@ -44,6 +44,8 @@ void tvk_img_mng_set_lock(GtkWidget *widget, bool on); // for the length of a sc
 int tvk_img_mng_get_images(GtkWidget *widget);         // of the job that was open last
 // Whether the job is full, or would be with so many pages more.
 bool tvk_img_mng_max_images(GtkWidget *widget, int more = 0);
+// How many pages the next scan of so many images would take the place of.
+int tvk_img_mng_replaced(GtkWidget *widget, int images);
 
 // False when the mode is not set. Replacing and rescanning need a current page.
 bool tvk_img_mng_set_mode(GtkWidget *widget, int mode);
@@ -69,6 +71,7 @@ bool tvk_img_mng_move_back(GtkWidget *widget, int steps);
 bool tvk_img_mng_move_pos1(GtkWidget *widget);
 bool tvk_img_mng_move_end(GtkWidget *widget);
 bool tvk_img_mng_move_goto(GtkWidget *widget, int pos);
+bool tvk_img_mng_has_marked_image(GtkWidget *widget);
 // Whether there is such a page. The next is that after the last one found; at the end there is none once,
 // then the search starts over.
 bool tvk_img_mng_move_to_first_image(GtkWidget *widget);
@@ -89,8 +92,8 @@ std::optional<std::string> tvk_img_mng_get_image_settings(GtkWidget *widget);
 // It exists; nothing without a job.
 std::optional<std::string> tvk_img_mng_get_tmp_dir(GtkWidget *widget);
 
-// The name that the next page inherits: that of the page which it replaces, and with copying on that of the
-// current page when inserting, else of the last.
+// The name that the next page inherits when copying is on: that of the current page when inserting or
+// replacing, else of the last. A page that takes the place of another has the name of that one anyway.
 std::optional<std::string> tvk_img_mng_get_next_user_name(GtkWidget *widget);
 void tvk_img_mng_set_user_name_copy(GtkWidget *widget, bool on);
 

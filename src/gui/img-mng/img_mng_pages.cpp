@@ -25,9 +25,9 @@ bool on_main(const std::function<bool()> &step) {
 // Once for a transaction.
 void report_lost_page(TvkImgMng &self) {
     if (!std::exchange(self.m.failure_reported, true))
-        alert(self,
-              lingo_get_string("img_mng",
-                               "ERROR: The image was not stored. Possible disk full or permission denied"));
+        alert_unwritten(
+            self, lingo_get_string(
+                      "img_mng", "ERROR: The image was not stored. Possible disk full or permission denied"));
 }
 
 // A mode that was pushed for one scan lasts for all its pages.
@@ -46,8 +46,7 @@ void end_transaction(TvkImgMng &self) {
 bool begin_in_store(TvkImgMng &self) {
     auto &m = self.m;
     if (replaces(self) && m.behind_scanned)
-        return m.store->begin(IMG_MODE_BEHIND, *m.behind_scanned,
-                              m.mode == IMG_MODE_REPLACE ? img_store::origin::scan : img_store::origin::part);
+        return m.store->begin(IMG_MODE_BEHIND, *m.behind_scanned);
     if (m.mode == IMG_MODE_REPLACE && !m.current) // all pages were deleted
         return m.store->begin(IMG_MODE_APPEND, 0);
     return m.store->begin(m.mode, replaces(self) ? m.current : place_to_insert(self));
@@ -182,17 +181,19 @@ bool tvk_img_mng_commit(GtkWidget *widget, bool of_scan) {
     return on_main([&] {
         if (!m.store || !m.store->in_transaction())
             return false;
-        const int place = m.store->commit();
-        if (place) {
-            m.behind_scanned = m.locked || of_scan ? m.store->keep_place(place + 1) : nullptr;
+        const int first = m.store->replaced().first, last = m.store->commit();
+        // A sheet that took the place of another can be scanned again at once.
+        const int shown = !last ? m.current : replaces(self) ? first : last;
+        if (last) {
+            m.behind_scanned = m.locked || of_scan ? m.store->keep_place(last + 1) : nullptr;
             if (!replaces(self))
-                m.behind_inserted = m.mode == IMG_MODE_APPEND ? nullptr : m.store->keep_place(place + 1);
+                m.behind_inserted = m.mode == IMG_MODE_APPEND ? nullptr : m.store->keep_place(last + 1);
         } else {
             report_lost_page(self);
         }
         end_transaction(self);
-        show_page(self, place ? place : m.current);
-        return place > 0;
+        show_page(self, shown);
+        return last > 0;
     });
 }
 
@@ -238,6 +239,17 @@ int tvk_img_mng_get_images(GtkWidget *widget) {
 bool tvk_img_mng_max_images(GtkWidget *widget, int more) {
     const auto &m = manager(widget).m;
     return m.max_images > 0 && m.images + more >= m.max_images;
+}
+
+int tvk_img_mng_replaced(GtkWidget *widget, int images) {
+    TvkImgMng &self = manager(widget);
+    const auto &m = self.m;
+    return ktl::on_main_thread([&] {
+               return m.current && m.mode == IMG_MODE_REPLACE && !m.behind_scanned
+                          ? m.store->replaced(m.current, images).count
+                          : 0;
+           })
+        .value_or(0);
 }
 
 bool tvk_img_mng_set_mode(GtkWidget *widget, int mode) {
@@ -358,9 +370,9 @@ std::optional<std::string> tvk_img_mng_get_next_user_name(GtkWidget *widget) {
     auto &m = self.m;
     if (!is_busy(self))
         flush_edits(self);
-    if (!m.current || !(replaces(self) || m.user_name_copy))
+    if (!m.current || !m.user_name_copy || replaces(self)) // each page that is replaced hands on its own
         return std::nullopt;
-    const int place = replaces(self) || m.mode == IMG_MODE_INSERT ? m.current : m.store->count();
+    const int place = m.mode == IMG_MODE_INSERT ? m.current : m.store->count();
     return page_info_get(m.store->file(place, IMG_DATA_INFO), "user_name");
 }
 

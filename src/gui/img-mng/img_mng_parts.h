@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/text/lingo.h"
+#include "common/work_folder.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/img-mng/img_work.h"
 #include "gui/toolkit/widget.h"
@@ -17,6 +18,7 @@ struct TvkImgMng {
         std::unique_ptr<page_names> names; // as long as there is a store
         ktl::timer indexing;               // computes the page index while there is nothing else to do
         img_work work;
+        std::unique_ptr<ktl::work_folder> viewer_folder; // copies for the external viewer
         status_func_t status_func;
         bool destroyed = false;
 
@@ -37,8 +39,7 @@ struct TvkImgMng {
         // Behind the page that was inserted last, where the next one goes, until the operator moves; else
         // null.
         img_store::mark behind_inserted;
-        // Behind the page that the running scan stored last; else null. A spread comes as two transactions,
-        // and its right page must not replace its left one.
+        // Behind the sheet that the running scan stored last; else null. The next one must not replace it.
         img_store::mark behind_scanned;
         const void *shown_import = nullptr; // the operator follows its pages, until he does something else
         std::function<void()> on_change;
@@ -65,6 +66,8 @@ inline GtkWidget *widget_of(TvkImgMng &self) {
 void say(TvkImgMng &self, cstr text, unsigned kind = TVK_STATUS_INFO);
 // The same with a box, which opens when the caller has returned: a scan goes on to its end meanwhile.
 void alert(TvkImgMng &self, cstr text, unsigned kind = TVK_STATUS_ERROR);
+// The job could not be written to: with `text`, unless the store knows why.
+void alert_unwritten(TvkImgMng &self, const char *text);
 // Passes on the result of a change to the job, and tells the operator of a failure.
 bool written(TvkImgMng &self, bool done);
 bool is_busy(const TvkImgMng &self);
@@ -72,8 +75,9 @@ bool is_busy(const TvkImgMng &self);
 bool refuses(TvkImgMng &self);
 void flush_edits(TvkImgMng &self);
 
-// Null closes the job. False when it cannot be opened; the operator is told why.
-bool open_job(TvkImgMng &self, cstr capture);
+// Null closes the job. False when it cannot be opened; the operator is told why. With `rebuild` its list is
+// made anew, and has the images that it lacked.
+bool open_job(TvkImgMng &self, cstr capture, bool rebuild = false);
 void close_job(TvkImgMng &self);
 
 // Brings views, line and signals up to date; with `reload` the pictures too.

@@ -274,9 +274,11 @@ int open_in_external_viewer(TvkImgMng &self) {
     const std::string source = tvk_img_mng_get_current_special_file_name(widget_of(self))
                                    .value_or(self.m.store->file(self.m.current, IMG_DATA_IMAGE));
     // A copy, since the viewer may be an editor.
+    if (!self.m.viewer_folder)
+        self.m.viewer_folder = std::make_unique<work_folder>();
     const std::string copy =
-        gen_path({KTL_ENV->path_tmp,
-                  format("page-%d.%s", self.m.current, tvk_get_img_ext(tvk_read_img_format(source)))});
+        *self.m.viewer_folder
+        / format("page-%d.%s", self.m.current, tvk_get_img_ext(tvk_read_img_format(source)));
     const std::vector<std::string> command = ktl::command_for_file(viewer, copy);
     const img_work::preparation show = [source, copy, command](const stop_flag &) {
         if (tvk_copy_file(source, copy, COPY_LAZY) != 0)

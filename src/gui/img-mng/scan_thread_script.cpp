@@ -28,7 +28,7 @@ struct scan_reporter {
     signal_name status, begin, new_image, data, commit, abort;
     bool closed = false; // for the main thread: nothing is sent any more
     std::atomic<bool> busy = false;
-    bool in_page = false; // between begin and commit or abort
+    bool in_sheet = false; // between begin and commit or abort
 
     // False when nobody listens any more.
     bool send(const signal_name &signal, cstr msg, void *user_data) const {
@@ -74,29 +74,24 @@ struct scan_reporter {
 
     void change_state(cstr state) const { send("signal-script-change-state", state, nullptr); }
 
-    // The text for the engine's error; for `detailed` with the scanner's own words.
-    static std::string text_of(const tvk_skv_scan_t &scan, int detailed) {
-        const std::string text = status_text(scan.error);
-        return scan.error == detailed ? skv_scan_build_status_text(&scan, text) : text;
-    }
-
     int warning(const tvk_skv_scan_t &scan) const {
-        const std::string text = text_of(scan, SKV_ERR_WARN_SCANNER);
+        const std::string text = skv_scan_warnings_text(scan, status_text);
         if (status)
             std::printf("warning_cb: \n%s\n", text.c_str());
-        tell(text, popup | (scan.error == SKV_API_ERR_INTERUPTED ? TVK_STATUS_INFO : TVK_STATUS_WARNING));
-        return status && scan.error == SKV_API_ERR_INTERUPTED;
+        tell(text, popup | TVK_STATUS_WARNING);
+        return 0;
     }
 
-    int drop_page() {
-        in_page = false;
+    int drop_sheet() {
+        in_sheet = false;
         return step(abort, {});
     }
 
     int error(const tvk_skv_scan_t &scan) {
-        tell(text_of(scan, SKV_ERR_ERR_SCANNER),
+        const std::string text = status_text(scan.error);
+        tell(scan.error == SKV_ERR_ERR_SCANNER ? skv_scan_build_status_text(&scan, text) : text,
              popup | (scan.error == SKV_API_ERR_INTERUPTED ? TVK_STATUS_INFO : TVK_STATUS_ERROR));
-        drop_page();
+        drop_sheet();
         LogPrint(1, "scan_error_func: exit code %d %s\n", scan.error.load(), skv_err_str(scan.error));
         return 0;
     }
@@ -128,21 +123,22 @@ void set_callbacks(tvk_skv_scan_t *engine, const std::shared_ptr<scan_reporter> 
         return to->hand_over(scan, scan.tmp_info, IMG_DATA_INFO);
     });
     skv_scan_set_callback(engine, SKV_SEQ_START_FUNC, [to](tvk_skv_scan_t &scan) {
-        const int failure = to->step(to->begin, {.format = scan.format});
-        to->in_page = !failure;
+        const int failure = to->in_sheet ? 0 : to->step(to->begin, {.format = scan.format});
+        to->in_sheet = !failure;
         return failure ? failure : to->step(to->new_image, {.format = scan.format});
     });
-    skv_scan_set_callback(engine, SKV_SEQ_END_FUNC, [to](tvk_skv_scan_t &scan) {
-        to->in_page = false;
+    skv_scan_set_callback(engine, SKV_SCAN_SEQ_END_FUNC, [to](tvk_skv_scan_t &scan) {
+        if (!std::exchange(to->in_sheet, false)) // a feeder that has run empty brings no page
+            return 0;
         return to->step(to->commit, scan_reporter::about(scan, scan.tmp_preview, IMG_DATA_PAGE_INDEX));
     });
     skv_scan_set_callback(engine, SKV_START_FUNC, [to](tvk_skv_scan_t &) {
         to->change_state("state-scan-active");
-        return to->drop_page();
+        return to->drop_sheet();
     });
     skv_scan_set_callback(engine, SKV_STOP_FUNC, [to](tvk_skv_scan_t &) {
-        if (to->in_page) // a stop ends the run without an error, and would leave the receiver busy
-            to->drop_page();
+        if (to->in_sheet) // a stop ends the run without an error, and would leave the receiver busy
+            to->drop_sheet();
         to->change_state("state-scan-ready");
         to->busy = false;
         return 0;

@@ -5,6 +5,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "finalize/status.h"
 #include "gui/dialog/dialog_rows.h"
@@ -18,7 +19,10 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/tvk_status_line.h"
+#include "img-list/img_list.h"
 #include "job/convert.h"
+#include "job/job_definition.h"
+#include "job/job_files.h"
 
 #include <map>
 
@@ -164,33 +168,46 @@ void end_with_edit(TvkJobBrowser *self, int page) {
     tvk_dialog_quit(&self->parent, EDIT);
 }
 
-// Asks the queue itself, since the row may be a second old. A finalized job counts as modified from here
-// on.
-bool take_in_hand(TvkJobBrowser *self, const job &chosen) {
+// Asks the queue itself, since the row may be a second old.
+bool is_at_hand(TvkJobBrowser *self, const job &chosen) {
     int status = finalize_get_status(chosen.job_id);
-    if (status & out_of_hand) {
+    if (status & out_of_hand)
         tvk_status_msg(GTK_WIDGET(self), icon_get("dlg_info"),
                        status == FINALIZE_DELETED
                            ? lingo_get_string("job-browser", "INFO: Job is deleted")
                            : lingo_get_string("job-browser", "INFO: Finalize is running"));
-        return false;
-    }
-    remember(self, chosen);
-    finalize_mark_modified(chosen.job_id);
-    return true;
+    else
+        remember(self, chosen);
+    return !(status & out_of_hand);
+}
+
+// The script of an older version's job, for somebody who may not see the job window, which else makes it.
+bool renew_script(TvkJobBrowser *self, const job &older) {
+    const std::unique_ptr<tvk_lock_t> lock = img_list_lock(older.capture_path);
+    if (lock->error == LOCK_ERR_LOCKED)
+        return !ktl::job_error(GTK_WIDGET(self),
+                               lingo_get_string("img_mng", "ERROR: This job is open in another program"));
+    const std::optional<std::string> dir = ktl_cfg_gen_job_files_path(older.capture_path);
+    return dir && job_definition_generate(dir) == 0;
 }
 
 void use_job(TvkJobBrowser *self, const job &chosen, std::uint32_t action) {
-    if (!take_in_hand(self, chosen))
+    if (!is_at_hand(self, chosen))
         return;
+    finalize_mark_modified(chosen.job_id);
     GtkWidget *window = GTK_WIDGET(self);
     if (chosen.status == JOB_STATUS_OLDER) {
         if (tvk_status_yes_no(
                 window, icon_get("dlg_ask"),
                 lingo_get_string("job-browser", "Created with an older KTL Version. - Convert?"))
-            == TVK_ANSWER_YES)
-            end_with_edit(self, JOB_PAGE_JOB);
-    } else if (action == OPEN || action == EDIT) {
+            != TVK_ANSWER_YES)
+            return;
+        if (rights() & EDIT)
+            return end_with_edit(self, JOB_PAGE_JOB);
+        if (!renew_script(self, chosen))
+            return;
+    }
+    if (action == OPEN || action == EDIT) {
         tvk_dialog_quit(&self->parent, int(action));
     } else if ((action == FINALIZE ? tvk_finalize_job(window, chosen.job_file, 0, false)
                                    : tvk_finalize_delete_job(window, chosen.job_file, 0))
@@ -201,30 +218,16 @@ void use_job(TvkJobBrowser *self, const job &chosen, std::uint32_t action) {
     }
 }
 
-void delete_jobs(TvkJobBrowser *self, std::vector<job *> jobs) {
-    std::erase_if(jobs, [](const job *chosen) { return !(actions_for(*chosen) & DELETE); });
+void delete_jobs(TvkJobBrowser *self, const std::vector<job *> &jobs) {
     std::vector<std::string> at_hand;
     for (const job *chosen : jobs)
-        if (!(finalize_get_status(chosen->job_id) & out_of_hand))
+        if (actions_for(*chosen) & DELETE && !self->parent.m.destroyed && is_at_hand(self, *chosen))
             at_hand.push_back(chosen->job_file);
-    const bool agreed =
-        !at_hand.empty()
-        && tvk_confirm_delete(GTK_WIDGET(self), lingo_get_string("job_browser", "Delete selected job/s? Y/N"),
-                              at_hand);
-    for (job *chosen : jobs) {
-        if (self->parent.m.destroyed || !take_in_hand(self, *chosen))
-            continue;
-        if (!agreed)
-            return;
-        if (chosen->status != JOB_STATUS_NOT_FOUND) {
-            if (tvk_delete_job2(GTK_WIDGET(self), chosen->job_file) == FINALIZE_REQUEST_OK)
-                ktl_env_cfg_set_str(nullptr, "LastJob", "");
-        } else if (tvk_unlink(chosen->job_file) == 0) {
-            self->m.table.remove(*chosen);
-        } else {
-            ktl::job_error(GTK_WIDGET(self), lingo_get_string("job-browser", "ERROR: Open job file"));
-        }
-    }
+    if (at_hand.empty() || self->parent.m.destroyed)
+        return;
+    if (tvk_delete_jobs(GTK_WIDGET(self), at_hand) == FINALIZE_REQUEST_OK)
+        ktl_env_cfg_set_str(nullptr, "LastJob", "");
+    finalize_mark_modified(ktl_job_split_job_id(at_hand[0])); // after a No, too
 }
 
 void locate(TvkJobBrowser *self, job &lost) {
@@ -246,6 +249,8 @@ void locate(TvkJobBrowser *self, job &lost) {
         ktl::job_error(window,
                        is_denied ? lingo_get_string("job-browser", "Permission denied")
                                  : lingo_get_string("job-browser", "ERROR: This is not the folder of a job"));
+    } else if (img_list_lock(folder)->error == LOCK_ERR_LOCKED) {
+        ktl::job_error(window, lingo_get_string("img_mng", "ERROR: This job is open in another program"));
     } else if (std::optional<job_summary_t> found = job_relocate(lost.job_file, tvk_path_to_unix(folder))) {
         self->m.table.replace(lost, std::move(*found));
     } else {
@@ -257,7 +262,10 @@ void convert(TvkJobBrowser *self, const job &old) {
     remember(self, old);
     if (convert_job(old.job_file) == 0) {
         self->m.job_file = tvk_del_file_ext(old.job_file) + ".ktl-job";
-        tvk_dialog_quit(&self->parent, EDIT);
+        if (rights() & EDIT)
+            tvk_dialog_quit(&self->parent, EDIT);
+        else
+            self->m.table.read(false);
         return;
     }
     dbg_printf("ERROR: convert job file >%s<\n", old.job_file.c_str());

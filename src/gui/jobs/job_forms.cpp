@@ -76,7 +76,7 @@ GtkWidget *ktl::page_index_form_new(GtkWidget *window) {
     GtkWidget *form = tvk_img_cmd_new();
     tvk_img_cmd_set_parent(form, window);
     tvk_img_cmd_set_orientation(form, 1);
-    tvk_img_cmd_set_init(form, 1);
+    tvk_img_cmd_set_init(form, IMG_CMD_NEW_JOB);
     tvk_img_cmd_set_label_entry_x(form, form_label_width(), form_entry_width);
     return form;
 }

@@ -112,20 +112,24 @@ bool show_working_folder(TvkJob *job, cstr folder_name) {
     return !is_gone(job);
 }
 
-// Without `src` an empty definition. After a failure the window holds nothing that could be saved.
-bool load_job_files(TvkJob *job, std::optional<job_place> place, const std::optional<std::string> &src) {
+// Without `src` an empty definition. After a failure the window holds nothing that could be saved. `lock` is
+// that of the job at `place`.
+bool load_job_files(TvkJob *job, std::optional<job_place> place, const std::optional<std::string> &src,
+                    std::unique_ptr<tvk_lock_t> lock = {}) {
     auto &m = job->m;
     if (is_gone(job))
         return false;
     m.filling = true;
     m.job_state = place ? job_state_t::loaded : job_state_t::new_job;
     m.place = std::move(place);
+    m.lock = std::move(lock);
     tvk_job_close(job);
     bool loaded = (src ? copy_to_working_folder(job, *src) : empty_working_folder(job))
                   && show_working_folder(job, tvk_split_file_part(src).value_or("default"));
     if (!loaded) {
         m.job_state = job_state_t::no_job;
         m.place.reset();
+        m.lock.reset();
         if (!m.work.clear())
             LogPrint(1, "load_job_files: ERROR delete dir >%s<\n", m.work.path().c_str());
     }
@@ -157,6 +161,7 @@ void browse_jobs(TvkJob *job) {
     auto &m = job->m;
     if (!may_discard(job))
         return;
+    m.lock.reset(); // the browser may finalize or delete it
     job_choice choice =
         choose_job(GTK_WIDGET(job), TVK_JOB_BROWSER_ALL_BUTTONS | TVK_JOB_BROWSER_CLICK_EDIT, m.page_shown);
     // The job that was loaded may have gone to the queue meanwhile.
@@ -207,18 +212,23 @@ int tvk_job_load_job(GtkWidget *widget, cstr job_file, int page) {
     std::string job_id = ktl_job_split_job_id(job_file).value_or("");
     if (job_id.empty() || check_file_exist_read(job_file) == 1)
         return 0;
+    std::optional<std::string> capture_path = ktl_sym_get_raw(ktl_sym_open(job_file, 255).get(), "JOB_PATH");
+    std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture_path);
+    // Only now: whoever hands a job to the queue holds its lock meanwhile.
     if (finalize_active(job_id)) {
         LogPrint(1, "tvk_job_load_job: INFO: finalize_active==TRUE >%s<\n", job_file.c_str());
         return 0;
     }
-    std::optional<std::string> capture_path = ktl_sym_get_raw(ktl_sym_open(job_file, 255).get(), "JOB_PATH");
+    if (lock->error == LOCK_ERR_LOCKED)
+        return fail(job.get(), lingo_get_string("img_mng", "ERROR: This job is open in another program"));
     std::optional<std::string> dir =
         cstr(capture_path).empty() ? std::nullopt : ktl_cfg_gen_job_files_path(capture_path);
     if (!dir) {
         ktl::report("load_job: ERROR gen job files path\n");
         return fail(job.get(), lingo_get_string("job", "ERROR: open job file"));
     }
-    if (!load_job_files(job.get(), ktl::job_place{job_id, job_file.str(), *capture_path}, dir))
+    if (!load_job_files(job.get(), ktl::job_place{job_id, job_file.str(), *capture_path}, dir,
+                        std::move(lock)))
         return 0;
     tvk_job_show_page(job.get(), page);
     return 1;

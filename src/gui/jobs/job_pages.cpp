@@ -178,6 +178,7 @@ void build_directories(TvkJob *job, GtkWidget *page) {
 
 void build_hotkeys(TvkJob *job, GtkWidget *page) {
     pack(page, {grow(job->m.box_hotkeys = tvk_hotkey_page_new())});
+    tvk_hotkey_page_on_changed(job->m.box_hotkeys, [job] { tvk_dialog_set_changed(&job->parent, true); });
 }
 
 void build_job_index(TvkJob *job, GtkWidget *page) {
@@ -196,7 +197,7 @@ void build_functions(TvkJob *job, GtkWidget *page) {
 
 void build_image_files(TvkJob *job, GtkWidget *page) {
     auto &m = job->m;
-    GtkWidget *box = add_scrolling_box(page, 2, 428); // all rows while no options are open
+    GtkWidget *box = add_scrolling_box(page, 2, 470); // all rows while no options are open
     add_index_string(job, box, IMAGE_PATH);
     m.box_image_files = add_testable(job, box, tvk_image_files_new(), "image-files", true);
     if (!global_prop.numbering_offset_in_job_page)

@@ -72,6 +72,10 @@ bool save(TvkJob *job) {
         return false;
     if (finalize_active(m.place->job_id))
         return fail(job, lingo_get_string("job-browser", "INFO: Finalize is running"));
+    m.lock.reset(); // anew, since its disk may have been off and on again
+    m.lock = img_list_lock(m.place->capture_path);
+    if (m.lock->error == LOCK_ERR_LOCKED)
+        return fail(job, lingo_get_string("img_mng", "ERROR: This job is open in another program"));
     store_scanner_id(job);
     finalize_mark_modified(m.place->job_id);
     return tvk_job_update_job_file(m.work.path(), nullptr, m.str_job_name, text_of(m.entry_job_info)) == 0

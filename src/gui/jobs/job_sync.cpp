@@ -195,6 +195,7 @@ void build_job_form(TvkJob *job, ktl_cfg_t &values) {
 
 void build_page_form(TvkJob *job, ktl_cfg_t &values) {
     auto &m = job->m;
+    tvk_img_cmd_set_init(m.page_indexe, m.job_state == job_state_t::loaded ? IMG_CMD_JOB : IMG_CMD_NEW_JOB);
     if (tvk_img_cmd_set_script(m.page_indexe, gen_path({m.work.path(), "page-index-script"}), m.job_templ_id))
         tvk_img_cmd_get_cfg(m.page_indexe, &values);
     keep_focus_in_sight(job);

@@ -99,6 +99,7 @@ void on_show(TvkJob *job) {
 
 void on_destroy(TvkJob *job) {
     job->m.filling = true;
+    job->m.lock.reset(); // whoever ran the window goes on with the job
     g_signal_emit_by_name(job, "job_close", nullptr);
     ktl_env_cfg_set_str(nullptr, "TvkJob.JobFile", tvk_job_get_job_file(job).value_or(""));
     store_page_order(job);

@@ -9,6 +9,7 @@
 #include "gui/jobs/job_forms.h"
 #include "gui/jobs/job_window.h"
 #include "gui/script/script.h"
+#include "img-list/img_list.h"
 #include "job/job_definition.h"
 #include "job/job_work.h"
 
@@ -40,9 +41,10 @@ struct TvkJob {
         GtkWidget *button_viewer, *button_save_as_template;
         GtkWidget *button_export; // may be null
 
-        ktl::work_folder work{ktl::work_folder::kind::shared};
+        ktl::work_folder work;
         job_state_t job_state;
         std::optional<ktl::job_place> place; // of the job that was loaded or created
+        std::unique_ptr<tvk_lock_t> lock;    // on the one that was loaded
         std::string job_templ_id, job_templ_name, str_job_name;
         std::shared_ptr<index_list_t> index_list;
         job_definition_t as_loaded;

@@ -124,7 +124,7 @@ private:
 
     ktl::weak<> parent_;
     std::string templ_id_;
-    ktl::work_folder work_{ktl::work_folder::kind::own}; // a job window may be open
+    ktl::work_folder work_;
     ktl::index_values values_;
     std::optional<ktl::scoped_dialog> dialog_; // stays to learn that its values were used
     std::optional<std::string> name_;          // none keeps that of the template

@@ -45,6 +45,9 @@ void update_bars(TvkKtl *ktl);
 // Takes the mode, with the state, the bars and the title that belong to it.
 void enter_mode(TvkKtl *ktl, int mode);
 
+// The handler itself; or, for a signal that changes the job, one that ends the hotkey program which sent it
+// when the job is not the one that it asked for: what follows in it would go into the wrong book.
+script_signal_func_t check_job_after(TvkKtl *ktl, cstr signal, script_signal_func_t func);
 // Runs `change` as the one change of the job. 1, without running it, while another one is under way.
 int change_job(TvkKtl *ktl, const std::function<int()> &change);
 // tvk_ktl_scanner_setup, inside such a change.

@@ -17,8 +17,7 @@ void edit_job_hotkeys(TvkKtl *ktl, cstr command) {
     } else if (m.job_aktive) {
         auto use = [ktl](const std::string &file) { load_hotkeys(ktl, file); };
         m.hotkeyWin =
-            edit_hotkeys(GTK_WIDGET(ktl),
-                         {HOTKEY_APP_KTL, "TvkKtlHotkey", m.hotkey_file, m.hotkey_tmp_file, use}, command);
+            edit_hotkeys(GTK_WIDGET(ktl), {HOTKEY_APP_KTL, "TvkKtlHotkey", m.hotkey_file, use}, command);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "finalize/ticket.h"
+#include "gui/img-mng/img_mng.h"
 #include "gui/jobs/quick_create.h"
 #include "gui/queue/request.h"
 #include "gui/signals/modes_check.h"
@@ -65,6 +66,7 @@ struct request_t {
     bool is_done_with_job;           // what the operator chose then follows
     const char *edit_page = nullptr; // of the job window, when the job has to be edited first
     bool has_debug_form = false;
+    bool needs_mark = false;
 };
 
 constexpr request_t requests[] = {
@@ -73,8 +75,8 @@ constexpr request_t requests[] = {
     {"signal-ktl-finalize-and-delete",
      [](GtkWidget *parent, cstr job, int flags, bool) { return tvk_finalize_delete_job(parent, job, flags); },
      true},
-    {"signal-ktl-finalize-marked", tvk_finalize_marked_images, false},
-    {"signal-ktl-finalize-marked-normal", tvk_finalize_marked_images_normal, false},
+    {"signal-ktl-finalize-marked", tvk_finalize_marked_images, false, nullptr, false, true},
+    {"signal-ktl-finalize-marked-normal", tvk_finalize_marked_images_normal, false, nullptr, false, true},
     {"signal-ktl-finalize-without-placeholder", tvk_finalize_without_placeholder, false},
     {"signal-ktl-job-delete",
      [](GtkWidget *parent, cstr job, int, bool) { return tvk_delete_job(parent, job); }, true}};
@@ -87,6 +89,10 @@ int hand_to_queue(TvkKtl *ktl, const request_t &request, call_t call) {
     const std::optional<std::string> job = m.job_file;
     if (!job) {
         show_info(ktl, lingo_get_string("prune_sel_job", "Error open job file"));
+        return 1;
+    }
+    if (request.needs_mark && !tvk_img_mng_has_marked_image(m.img_mng)) {
+        show_info(ktl, lingo_get_string("img_mng", "No marked image present"));
         return 1;
     }
     if (tvk_ktl_close_job(ktl) != 0 || m.destroyed)

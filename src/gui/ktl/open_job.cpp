@@ -15,12 +15,14 @@
 #include "gui/queue/tvk_finalize.h"
 #include "gui/script/module.h"
 #include "gui/settings/tvk_settings.h"
+#include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/geometry.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
 #include "gui/toolkit/main_thread.h"
 #include "job/job_files.h"
 
+#include <algorithm>
 #include <unistd.h>
 
 using namespace ktl::main_window;
@@ -57,13 +59,9 @@ std::optional<std::string> find_folders(TvkKtl *ktl) {
 
 void name_hotkey_files(TvkKtl *ktl) {
     auto &m = ktl->m;
-    auto set = [&](cstr name, std::string &file, std::string &tmp_file) {
-        file = gen_path({m.job_files_path, name});
-        tmp_file = gen_path({KTL_ENV->path_tmp, name});
-    };
-    set("ktl-hotkeys", m.hotkey_file, m.hotkey_tmp_file);
-    set("pad-hotkeys", m.scan_cb.pad_hotkey_file, m.scan_cb.pad_hotkey_tmp_file);
-    set("tool-hotkeys", m.scan_cb.tool_hotkey_file, m.scan_cb.tool_hotkey_tmp_file);
+    m.hotkey_file = gen_path({m.job_files_path, "ktl-hotkeys"});
+    m.scan_cb.pad_hotkey_file = gen_path({m.job_files_path, "pad-hotkeys"});
+    m.scan_cb.tool_hotkey_file = gen_path({m.job_files_path, "tool-hotkeys"});
 }
 
 bool load_pages(TvkKtl *ktl) {
@@ -115,9 +113,14 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
     tvk_settings_set_templ_id(m.settingsWin, ktl_cfg_id_get_str(&job->item, cfg_key::job_template_id, ""));
     if (!load_pages(ktl) || m.destroyed)
         return 1;
+    const std::string id = ktl_job_split_job_id(job_file).value_or("");
+    // Asked again, now that this program has the job's lock: who hands it to the queue holds that meanwhile.
+    if (finalize_active(id)) {
+        show_hint(ktl, lingo_get_string("ktl", "The job is being finalized"));
+        return 1;
+    }
     tvk_img_mng_set_user_name_copy(m.img_mng, property("CopyUserName"));
     // Or it would be offered for deletion as finalized, with pages that no output holds.
-    const std::string id = ktl_job_split_job_id(job_file).value_or("");
     if (mode == KTL_MODE_SCAN)
         finalize_mark_modified(id);
     tvk_img_mng_on_change(m.img_mng, [id] { finalize_mark_modified(id); }); // in viewer mode
@@ -201,7 +204,45 @@ void close_job(TvkKtl *ktl) {
                                          "ERROR: Write job file. Possible disk full or permission denied"));
 }
 
+// What a signal does with the open job.
+enum class job_change { none, another, named, closed };
+
+job_change change_by(std::string_view signal) {
+    constexpr std::pair<std::string_view, job_change> changes[] = {
+        {"signal-ktl-job-create-template", job_change::none}, {"signal-ktl-job-create", job_change::another},
+        {"signal-ktl-job-select", job_change::another},       {"signal-ktl-job-load", job_change::named},
+        {"signal-ktl-finalize", job_change::closed},          {"signal-ktl-job-delete", job_change::closed}};
+    const auto found =
+        std::ranges::find_if(changes, [&](const auto &each) { return signal.starts_with(each.first); });
+    return found == std::end(changes) ? job_change::none : found->second;
+}
+
 } // namespace
+
+script_signal_func_t ktl::main_window::check_job_after(TvkKtl *ktl, cstr signal, script_signal_func_t func) {
+    const job_change change = change_by(signal.view());
+    if (change == job_change::none)
+        return func;
+    const char *setting = signal == "signal-ktl-job-load-last-quick" ? "LastJobQuick"
+                          : signal == "signal-ktl-job-load-last"     ? "LastJob"
+                                                                     : nullptr;
+    return [=, func = std::move(func)](const script_signal_call_t &call) {
+        const ref alive(ktl);
+        const auto &m = ktl->m;
+        const std::optional<std::string> before = m.job_file;
+        const std::string named = setting ? ktl_env_cfg_get_str(nullptr, setting, "") : cstr(call.msg).str();
+        const int result = func(call);
+        const bool is_other = m.job_file != before;
+        if (change == job_change::closed && m.job_aktive && !is_other)
+            signal_hotkey_give_up(
+                lingo_get_string("hotkey", "The key's program ended: the job is still open"));
+        if (change != job_change::closed
+            && !(m.job_aktive && (is_other || (change == job_change::named && m.job_file == named))))
+            signal_hotkey_give_up(
+                lingo_get_string("hotkey", "The key's program ended: no other job is open"));
+        return result;
+    };
+}
 
 void ktl::main_window::enter_mode(TvkKtl *ktl, int mode) {
     ktl->m.mode = mode;

@@ -71,9 +71,9 @@ bool page_writer::end_run() {
     return stored;
 }
 
-bool page_writer::store(const transaction &pages) {
+bool page_writer::store(const sheet &pages) {
     const char *failed = nullptr;
-    const auto send = [&](const transaction::step &step) {
+    const auto send = [&](const sheet::step &step) {
         if (ktl_script_signal_send(step.signal, step.msg.empty() ? nullptr : step.msg.c_str()) != 0)
             failed = step.signal;
         return !failed;

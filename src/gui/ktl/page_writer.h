@@ -1,8 +1,9 @@
 // Brings scanned pages into the job while the scanner goes on with the next ones.
 //
-// The scan thread collects the files of one transaction and commits them. A thread of their own then waits
-// until they are on disk, and hands them to the image manager in one call on the main loop. The scan is never
-// more than one transaction ahead, and nothing is stored behind a lost page, where the gap would go unseen.
+// The scan thread collects the files of one sheet, and commits them when all have come. A thread of their own
+// then waits until they are on disk, and hands them to the image manager in one call on the main loop. The
+// scan is never more than one sheet ahead, and nothing is stored behind a lost one, where the gap would go
+// unseen.
 // All calls are for the scan thread.
 #pragma once
 
@@ -22,7 +23,7 @@ public:
     // Of the image added last; `typ` is an IMG_DATA_.
     void add_file(const tvk_skv_scan_t &scan, const std::string &file, int typ);
 
-    // All three wait for what was committed before, and are false when a page of this run was lost. The
+    // All three wait for what was committed before, and are false when a sheet of this run was lost. The
     // operator has then been told, and the scan is stopped.
     [[nodiscard]] bool commit();
     [[nodiscard]] bool catch_up();
@@ -32,7 +33,7 @@ public:
     int on_their_way() const { return on_their_way_; }
 
 private:
-    struct transaction {
+    struct sheet {
         struct step {
             const char *signal;
             std::string msg;
@@ -42,10 +43,10 @@ private:
         int images = 0;
     };
 
-    bool store(const transaction &pages);
+    bool store(const sheet &pages);
 
     window_scanner &scanner_;
-    transaction open_;
+    sheet open_;
     std::future<bool> storing_;
     int on_their_way_ = 0;
     bool lost_ = false;

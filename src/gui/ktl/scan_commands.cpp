@@ -35,40 +35,47 @@ bool send(cstr signal, cstr msg = nullptr) {
 
 // --- The engine's steps, on its thread. False ends the scan.
 
-bool begin_sheet(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &) {
+// As far as the settings tell: the scanner may find that there are more.
+int images_to_come(const tvk_skv_scan_t &scan) {
+    const auto &by_side = scan.par_image_front.par_list, &by_area = scan.par_image.par_list;
+    const int areas =
+        by_area.empty() ? std::max(int(by_side.size()), 1) * (1 + scan.double_side) : int(by_area.size());
+    return areas * std::max(scan.split_count, 1);
+}
+
+bool begin_sheet(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &scan) {
     auto &m = ktl->m;
-    if (!tvk_img_mng_max_images(m.img_mng, pages.on_their_way()))
+    const int images = images_to_come(scan),
+              more = images * (1 + (m.scan_cb.place_holder != placeholder::none)) - 1;
+    if (!tvk_img_mng_max_images(m.img_mng, pages.on_their_way() + more))
         return true;
     if (!pages.catch_up()) // they may be in the job already, or replace others
         return false;
-    if (!tvk_img_mng_max_images(m.img_mng))
+    if (!tvk_img_mng_max_images(m.img_mng, more - tvk_img_mng_replaced(m.img_mng, images)))
         return true;
     m.scanner->tell(status_text(job_is_full), TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
     on_main_thread([&m] { m.scanner->soft_stop(); }); // a hotkey program must not go on scanning
     return false;
 }
 
-bool begin_page(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &scan) {
-    if (ktl->m.scan_cb.place_holder == placeholder::before)
-        pages.add_placeholder(scan);
-    pages.add_image(scan);
-    return true;
-}
-
-bool end_page(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &scan) {
-    if (ktl->m.scan_cb.place_holder == placeholder::after)
-        pages.add_placeholder(scan);
-    return ktl->m.scan_cb.split_group_commit || pages.commit();
-}
-
-bool end_sheet(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &) {
-    return !ktl->m.scan_cb.split_group_commit || pages.commit();
-}
-
 void set_engine_callbacks(TvkKtl *ktl) {
-    tvk_skv_scan_t *engine = ktl->m.scanner->engine();
-    const auto pages = std::make_shared<page_writer>(*ktl->m.scanner);
-    ktl->m.scanner->finish_work = [pages] { return pages->end_run(); };
+    auto &m = ktl->m;
+    tvk_skv_scan_t *engine = m.scanner->engine();
+    const auto pages = std::make_shared<page_writer>(*m.scanner);
+    m.scanner->finish_work = [pages] { return pages->end_run(); };
+    m.scanner->begin_sheet = [=](tvk_skv_scan_t &scan) { return begin_sheet(ktl, *pages, scan); };
+    m.scanner->end_sheet = [pages](tvk_skv_scan_t &) { return pages->commit(); };
+    skv_scan_set_callback(engine, SKV_SEQ_START_FUNC, [&m, pages](tvk_skv_scan_t &scan) {
+        if (m.scan_cb.place_holder == placeholder::before)
+            pages->add_placeholder(scan);
+        pages->add_image(scan);
+        return 0;
+    });
+    skv_scan_set_callback(engine, SKV_SEQ_END_FUNC, [&m, pages](tvk_skv_scan_t &scan) {
+        if (m.scan_cb.place_holder == placeholder::after)
+            pages->add_placeholder(scan);
+        return 0;
+    });
     static constexpr struct {
         int slot, typ;
         std::string tvk_skv_scan_t::*file;
@@ -81,13 +88,6 @@ void set_engine_callbacks(TvkKtl *ktl) {
         skv_scan_set_callback(engine, kind.slot, [pages, &kind](tvk_skv_scan_t &scan) {
             pages->add_file(scan, scan.*kind.file, kind.typ);
             return 0;
-        });
-    for (auto [slot, step] : {std::pair{SKV_SCAN_SEQ_START_FUNC, &begin_sheet},
-                              {SKV_SEQ_START_FUNC, begin_page},
-                              {SKV_SEQ_END_FUNC, end_page},
-                              {SKV_SCAN_SEQ_END_FUNC, end_sheet}})
-        skv_scan_set_callback(engine, slot, [ktl, pages, step = step](tvk_skv_scan_t &scan) {
-            return step(ktl, *pages, scan) ? 0 : scan.error = SKV_API_ERR_INTERUPTED;
         });
     for (int slot : {SKV_SCAN_BEFORE_SCAN, SKV_SCAN_AFTER_SCAN})
         skv_scan_set_callback(engine, slot, [slot](tvk_skv_scan_t &) {
@@ -129,8 +129,7 @@ bool ktl_settings_set(TvkKtl *ktl, bool with_scantool) {
         empty(engine);
     skv_scan_add_par_scan(engine, skv_par_str_change_settings(tvk_settings_get_par_str(m.settingsWin),
                                                               "image_x:0+image_y:0+image_w:0+image_h:0"));
-    scan.split_group_commit = with_scantool && scan.scantoolWin;
-    if (scan.split_group_commit && !scan.tool.add_areas(engine))
+    if (with_scantool && scan.scantoolWin && !scan.tool.add_areas(engine))
         return false;
     if (tvk_ktl_save_settings(ktl, false) != 0)
         LogPrint(1, "ktl_settings_set: the settings are not saved, the close tries again\n");
@@ -170,10 +169,9 @@ bool start_engine(TvkKtl *ktl, const scan_request &request) {
     const unsigned mode =
         SCAN_MODE_PAGE | (request.physical && !m.scan_cb.rescan ? unsigned(SKV_MODE_SCAN) : 0);
     m.scan_cb.place_holder = request.place_holder;
-    if (!request.batch) {
-        skv_scan_set_image_wait(engine, take_delay(m.pause_image, m.image_pause));
+    skv_scan_set_image_wait(engine, take_delay(m.pause_image, m.image_pause));
+    if (!request.batch)
         return m.scanner->start(mode | SKV_MODE_CONTINUOUS, SCAN_COUNT_SINGLE);
-    }
     skv_scan_set_batch_wait(engine, take_delay(m.pause_batch, m.batch_delay));
     skv_scan_set_batch_start_wait(engine, take_delay(m.pause_batch_start, m.batch_start_delay));
     if (!m.scanner->start(mode, SCAN_COUNT_BATCH))
@@ -308,7 +306,6 @@ bool push_store_mode(TvkKtl *ktl, const char *mode) {
 void end_scan_preparations(TvkKtl *ktl) {
     scan_cb_t &scan = ktl->m.scan_cb;
     scan.place_holder = placeholder::none;
-    scan.split_group_commit = false;
     skv_scan_del_par_list(ktl->m.scanner->engine());
     skv_scan_set_rescan_image(ktl->m.scanner->engine(), nullptr);
     if (scan.scanner_pushed)

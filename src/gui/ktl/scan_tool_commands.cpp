@@ -117,11 +117,10 @@ void open_scan_tool(TvkKtl *ktl) {
     TvkScanTool *tool = tvk_scan_tool_top_get_scan_tool_win(window);
     link(ktl, window, tool);
     tvk_scan_tool_set_direction(tool, KTL_ENV->DisplayDirection != 0);
-    tvk_scan_tool_set_tmp_dir(tool, KTL_ENV->path_tmp);
     tvk_tool_ctrl_set_flags(tool->m.tool_ctrl, true, TVK_TOOL_CTRL_KTL);
     tvk_tool_ctrl_set_flags(tool->m.tool_ctrl, false, TVK_TOOL_CTRL_EXT_HSPLIT);
     if (!m.scan_cb.tool_hotkey_file.empty())
-        tool->m.hotkeys->set_file(m.scan_cb.tool_hotkey_file, m.scan_cb.tool_hotkey_tmp_file);
+        tool->m.hotkeys->set_file(m.scan_cb.tool_hotkey_file);
     tvk_scan_tool_setup(tool, skv_scan_get_host(m.scanner->engine()),
                         skv_scan_get_proxy(m.scanner->engine()));
     share_settings(ktl, tool);

@@ -54,7 +54,10 @@ std::shared_ptr<skv_par_t> connect_scanner(TvkKtl *ktl, const std::string &id, k
     auto par = ktl_connect_get_skv_par(ktl->m.status, scanner.host, scanner.proxy, scanner.mac, mac);
     if (!par)
         return par;
-    if (!mac.empty() && mac != std::exchange(scanner.mac, mac)
+    // Another scanner may have got the address. Only the operator makes it the one that is meant.
+    const bool is_chosen = std::exchange(ktl->m.scanner_chosen, false);
+    const bool is_other = skv_is_other_device({scanner.mac, scanner.mac2}, {.r_mac = mac});
+    if (!mac.empty() && (is_chosen || !is_other) && mac != std::exchange(scanner.mac, mac)
         && ktl_scanner_cfg_write_file(scanner, nullptr, id) != 0)
         LogPrint(1, "tvk_ktl_scanner_setup: ERROR write scanner >%s<\n", id.c_str());
     tvk_ktl_set_edip_script(ktl, scanner);
@@ -106,6 +109,10 @@ int select_scanner(TvkKtl *ktl, const script_signal_call_t &call) {
         LogPrint(1, "ktl_script_signal_scanner_select: ERROR no scanner in >%s<\n", call.msg);
     if (!id)
         return !asks;
+    if (asks) {
+        ktl->m.scanner_chosen = true;
+        ktl_connect_clear_cache(); // which knows the scanner that was there before
+    }
     use_scanner(ktl, *id,
                 asks || !equal_ignoring_case(min_lex_split_msg_get_str(fields, "connect", "no"), "no"));
     return 0;

@@ -30,7 +30,8 @@ G_DEFINE_TYPE(TvkKtl, tvk_ktl, GTK_TYPE_VBOX)
 namespace ktl::main_window {
 
 void add_command(TvkKtl *ktl, cstr signal, script_signal_func_t func) {
-    ktl::add_command(ktl, tvk_default_status_func(ktl->m.status), signal, std::move(func));
+    auto command = behind_right(ktl, tvk_default_status_func(ktl->m.status), signal, std::move(func));
+    ktl_script_signal_add(ktl, signal, check_job_after(ktl, signal, std::move(command)));
 }
 
 void add_guarded_command(TvkKtl *ktl, cstr signal, script_signal_func_t func) {
@@ -263,6 +264,7 @@ int tvk_ktl_exit(TvkKtl *ktl) {
     m.exit_pending = m.job_changing;
     if (m.exit_pending)
         return 0;
+    global_prop.exit_confirmed = 1;
     // From ktl_exit on no box waits, and an operator who is there has to see what the close could not save.
     if (global_prop.ktl_exit_quick)
         global_prop.ktl_exit = 1;

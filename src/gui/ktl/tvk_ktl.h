@@ -34,13 +34,12 @@ struct ktl_scan_tool_link_t {
 struct scan_cb_t {
     ktl::weak<> capturepad, scantoolWin; // top windows, which the job's close destroys
     ktl_scan_tool_link_t tool;           // counts while scantoolWin lives
-    std::string pad_hotkey_file, pad_hotkey_tmp_file, tool_hotkey_file, tool_hotkey_tmp_file;
+    std::string pad_hotkey_file, tool_hotkey_file;
     std::optional<std::string> tool_par_front, tool_par_back; // the tool's areas, also while it is closed
     int tool_duplex = 0;
     bool rescan = false; // the scanner delivers its last images again, with the present settings
 
     // Of the scan that runs
-    bool split_group_commit = false; // one transaction holds all areas of a sheet
     enum class placeholder { none, before, after } place_holder = placeholder::none;
     bool mode_pushed = false;                                     // the image manager's
     bool scanner_pushed = false;                                  // by a virtual rescan
@@ -74,14 +73,15 @@ struct TvkKtl {
         bool job_aktive = false; // it opened, and is not yet being closed
         std::optional<std::string> job_file, job_capture_path, job_files_path;
         std::string job_id, job_name;
-        std::string hotkey_file, hotkey_tmp_file;
+        std::string hotkey_file;
         int image_pause = 0, batch_delay = 0, batch_start_delay = 0; // seconds
         int pause_image = 0, pause_batch = 0, pause_batch_start = 0; // in their place, for the next scan only
         int finalize_flags = 0;
 
-        bool job_changing = false; // it is being opened, closed or connected, which may wait in a loop
-        bool exit_pending = false; // until that is through
-        bool destroyed = false;    // and its children with it
+        bool scanner_chosen = false; // by the operator, and not connected since
+        bool job_changing = false;   // it is being opened, closed or connected, which may wait in a loop
+        bool exit_pending = false;   // until that is through
+        bool destroyed = false;      // and its children with it
         ktl::timer after_finalize;
     } m;
 };

@@ -62,7 +62,9 @@ void select_user_view(TvkKtl *ktl) {
     tvk_view_browser_set_view_name(browser, tvk_split_file_part(KTL_ENV->path_view_active));
     const bool chosen =
         tvk_dialog_run_with_toplevel(TVK_DIALOG(browser), GTK_WIDGET(ktl), false) == TVK_DIALOG_OK;
-    const std::optional<std::string> name = tvk_view_browser_get_view_name(browser);
+    // A view is found by its folder, which may have another name.
+    const std::optional<std::string> folder = tvk_split_file_part(tvk_view_browser_get_view_path(browser)),
+                                     name = folder ? folder : tvk_view_browser_get_view_name(browser);
     gtk_widget_destroy(browser);
     if (!chosen || !name)
         return;

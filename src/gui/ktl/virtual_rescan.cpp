@@ -4,15 +4,9 @@
 
 #include "base/core/log.h"
 #include "base/core/report.h"
-#include "base/files/copy.h"
-#include "base/files/misc_io.h"
-#include "base/files/path.h"
-#include "base/text/lingo.h"
 #include "common/global_prop.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/settings/tvk_settings.h"
-
-#include <unistd.h>
 
 namespace ktl::main_window {
 
@@ -64,29 +58,10 @@ int confirm(TvkKtl *ktl, const script_signal_call_t &call) {
     return result;
 }
 
-std::string source_file(TvkKtl *ktl) {
-    return gen_path({ktl->m.job_capture_path, "tmp", "rescan-source"});
-}
-
-// The service reads the image again for every area, and the first area replaces the page.
-bool keep_source(TvkKtl *ktl) {
-    tvk_skv_scan_t *engine = ktl->m.scanner->engine();
-    const std::string source = source_file(ktl);
-    const std::optional<std::string> page = engine->rescan_image;
-    if (!page || page == source || engine->par_image.par_list.size() < 2)
-        return true;
-    tvk_unlink(source);
-    if (::link(page->c_str(), source.c_str()) != 0 && tvk_copy_file(page, source, COPY_LAZY) != 0) {
-        show_error(ktl, lingo_get_string("img_mng", "ERROR: copy image"));
-        return false;
-    }
-    skv_scan_set_rescan_image(engine, source);
-    return true;
-}
-
 void start(TvkKtl *ktl) {
     auto &m = ktl->m;
-    if (m.mode == KTL_MODE_SCAN && !m.job_changing && keep_source(ktl)
+    m.scanner->set_page_info("Ketterly"); // without the name that the last scan copied
+    if (m.mode == KTL_MODE_SCAN && !m.job_changing
         && m.scanner->start(SKV_MODE_IMAGE | SKV_MODE_PREVIEW | SKV_MODE_INFO, SCAN_COUNT_SINGLE))
         m.scan_cb.vr_time = std::chrono::steady_clock::now();
 }
@@ -96,7 +71,6 @@ void start(TvkKtl *ktl) {
 void end_virtual_rescan(TvkKtl *ktl) {
     scan_cb_t &scan = ktl->m.scan_cb;
     if (const auto started = std::exchange(scan.vr_time, std::nullopt)) {
-        tvk_unlink(source_file(ktl));
         ktl_script_signal_send(
             "signal-script-settings-set",
             "fill_x:0+fill_y:0+fill_w:0+fill_h:0+image_x:0+image_y:0+image_w:0+image_h:0+rotation:0"

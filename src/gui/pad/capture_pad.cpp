@@ -105,7 +105,7 @@ void set_up_hotkeys(TvkCapturePad *pad) {
     const bool has_own = check_file_exist_read(own_file) == 0;
     if (has_own || !m.hotkeys->has_file()) {
         const std::string file = has_own ? own_file : ktl_env_get(nullptr, "DEFAULT_PAD_HOTKEY_FILE");
-        m.hotkeys->set_file(file, gen_path({KTL_ENV->path_tmp, "pad-hotkeys"}));
+        m.hotkeys->set_file(file);
         LogPrint(1, "capture_pad_main: hotkey file >%s<\n", file.c_str());
     }
     const std::shared_ptr<hotkey_t> table = m.scanner->hotkey;
@@ -123,15 +123,12 @@ void destroy(TvkCapturePad *self) {
     LogPrint(1, "tvk_capture_pad_destroy: entry\n");
     ktl_script_signal_rem_dst(self);
     m.scanner->stop_and_wait();
+    keep_scans(self, !m.given_up && has_unsaved_pages(self));
     tvk_capture_pad_save_session_settings(self);
     m.hotkeys->set_table(nullptr);
     m.views.clear();
     script_module_set_skv_par(nullptr, SCRIPT_SLOT_PAD);
     LogPrint(1, "tvk_capture_pad_destroy: exit\n");
-}
-
-bool has_unsaved_pages(const TvkCapturePad *pad) {
-    return !std::ranges::all_of(pad->m.pad_list, &pad_list_entry_t::saved);
 }
 
 } // namespace
@@ -145,6 +142,15 @@ bool tvk_capture_pad_read_session(TvkCapturePad *pad) {
     else
         report_broken_session(GTK_WIDGET(pad));
     return session && !pad->m.destroyed;
+}
+
+void keep_scans(TvkCapturePad *pad, bool on) {
+    for (const auto &folder : pad->m.scan_folders)
+        folder->keep(on);
+}
+
+bool has_unsaved_pages(const TvkCapturePad *pad) {
+    return !std::ranges::all_of(pad->m.pad_list, &pad_list_entry_t::saved);
 }
 
 bool may_drop_pages(TvkCapturePad *pad) {

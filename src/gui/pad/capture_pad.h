@@ -5,6 +5,7 @@
 // tvk_capture_pad_setup last. For the main thread.
 #pragma once
 
+#include "common/work_folder.h"
 #include "gui/pad/pad_dialog.h"
 #include "gui/pad/pad_list.h"
 #include "gui/pad/pad_session.h"
@@ -29,7 +30,9 @@ struct TvkCapturePad {
         std::string session_name;
         pad_session_t session;
         pad_scanner_t address;
-        std::string capture_path; // where scans go, unless the session has them in its destination
+        std::string capture_path; // below it scans go, unless the session has them below its destination
+        std::vector<std::unique_ptr<ktl::work_folder>> scan_folders; // those of the last scan
+        std::unique_ptr<ktl::work_folder> viewer_folder;             // copies for the external viewer
         ktl::par_binding skv_par;
         std::optional<ktl::window_scanner> scanner; // both are there from the construction on
         std::optional<ktl::window_hotkeys> hotkeys;
@@ -38,6 +41,7 @@ struct TvkCapturePad {
         // shown.
         pad_list_t pad_list;
         pad_list_entry_t pad_list_entry; // the one that is coming
+        std::size_t whole_sheets = 0;    // so many pages; those behind them go if the scan ends now
         int last_image_nr = 0;           // for the scan thread
         std::atomic<bool> enable_batch = false;
         bool rescan = false;
@@ -83,9 +87,9 @@ void tvk_capture_pad_del_saved_images(TvkCapturePad *pad);
 void tvk_capture_pad_setup(TvkCapturePad *pad);
 
 // Saves as many pages as there are views, under names that the operator is asked for unless the session
-// captures into its destination. With `show_msg` he is asked before a file is replaced; with `del` the saved
-// pages go. Pages that are not saved stay, and he is told. 0, also for Cancel; 1 when something failed or was
-// refused.
+// captures into its destination. With `show_msg` he is asked before a file is replaced, else a name that is
+// taken gets a number; with `del` the saved pages go. Pages that are not saved stay, and he is told. 0, also
+// for Cancel; 1 when something failed or was refused.
 int tvk_capture_pad_copy(TvkCapturePad *pad, bool show_msg, bool del);
 
 // Asks about pages that are not saved, else the `question`. After a yes the scan has ended, and he has been

@@ -46,10 +46,13 @@ int open_in_external_viewer(TvkCapturePad *pad) {
     };
     if (pad->m.pad_list.empty())
         return give_up(lingo_get_string("img_mng", "No image available"));
+    auto &folder = pad->m.viewer_folder;
+    if (!folder)
+        folder = std::make_unique<work_folder>();
     for (int n = 0; const pad_list_entry_t &page : pad_list_t(pad->m.pad_list)) {
         const std::string copy =
-            gen_path({KTL_ENV->path_tmp, format("external-viewer-%02d.%s", ++n,
-                                                tvk_get_img_ext(tvk_read_img_format(page.image)))});
+            *folder
+            / format("external-viewer-%02d.%s", ++n, tvk_get_img_ext(tvk_read_img_format(page.image)));
         int error = 0;
         run_beside_main_loop([&] { error = tvk_copy_file(page.image, copy, COPY_LAZY); });
         if (error)

@@ -3,6 +3,7 @@
 
 #include "base/core/format.h"
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "gui/toolkit/icon.h"
@@ -38,8 +39,12 @@ std::string write_pages(TvkCapturePad *pad, const std::vector<std::string> &targ
     pad_list_t pages(m.pad_list.begin(), m.pad_list.begin() + std::ssize(targets));
     std::vector<save_result> results;
     ktl::run_beside_main_loop([&, move = m.session.capture_to_image_path] {
-        for (std::size_t n = 0; n < pages.size(); n++)
+        for (std::size_t n = 0; n < pages.size(); n++) {
             results.push_back(save_page(pages[n], targets[n], move));
+            if (struct stat st{};
+                results.back() != save_result::saved && tvk_stat(targets[n], st) == 0 && st.st_size == 0)
+                tvk_unlink(targets[n]); // the name was only taken
+        }
     });
     std::ranges::copy(pages, m.pad_list.begin());
     std::string failures;
@@ -79,11 +84,14 @@ int tvk_capture_pad_copy(TvkCapturePad *pad, bool show_msg, bool del) {
     std::vector<std::string> targets;
     for (std::size_t n = 0; n < count; n++)
         targets.push_back(target_of(m.pad_list[n], m.session.image_path, m.session.names[n]));
+    if (!show_msg)
+        std::ranges::transform(targets, targets.begin(), take_free_target);
     if (!may_write(pad, targets, show_msg) || m.destroyed)
         return 1;
 
     const std::string failures = write_pages(pad, targets);
     const auto left = std::ranges::count(m.pad_list, false, &pad_list_entry_t::saved);
+    keep_scans(pad, left > 0);
     if (m.destroyed)
         return !failures.empty();
     if (del || left > 0)

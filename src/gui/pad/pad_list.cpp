@@ -1,5 +1,6 @@
 #include "gui/pad/pad_list.h"
 
+#include "base/core/file_io.h"
 #include "base/core/log.h"
 #include "base/files/copy.h"
 #include "base/files/dir.h"
@@ -11,24 +12,25 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <set>
-#include <sys/file.h>
 #include <unistd.h>
 
 namespace ktl::pad {
 
-capture_folder claim_capture_folder(const std::string &wanted) {
-    for (int n = 1;; n++) {
-        const std::string path = n == 1 ? wanted : gen_path({wanted, std::to_string(n)});
-        unique_fd claim;
-        if (cre_dir(nullptr, path) == 0) // else the first scan says so
-            claim.reset(tvk_open(gen_path({path, ".in-use"}), O_RDWR | O_CREAT, own_file_mode()));
-        if (!claim || ::flock(claim.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)
-            return {path, std::move(claim)};
-    }
-}
-
 std::string target_of(const pad_list_entry_t &page, const std::string &folder, const std::string &name) {
     return gen_path({folder, name + "." + tvk_get_img_ext(tvk_read_img_format(page.image))});
+}
+
+std::string take_free_target(const std::string &target) {
+    const std::filesystem::path path(target);
+    for (int n = 1;; n++) {
+        const std::string number = n == 1 ? "" : '-' + std::to_string(n),
+                          name = path.parent_path()
+                                 / (path.stem().string() + number + path.extension().string());
+        // Any other error is for the one who writes there.
+        if (cre_dir(nullptr, tvk_split_path(target)) != 0
+            || unique_fd(tvk_open(name, O_WRONLY | O_CREAT | O_EXCL, own_file_mode())) || errno != EEXIST)
+            return name;
+    }
 }
 
 obstacles check_targets(const std::vector<std::string> &targets) {

@@ -1,8 +1,6 @@
 // The pages of the capture pad's last scan, and saving them under their names. Free of GTK.
 #pragma once
 
-#include "base/core/file_io.h"
-
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -20,16 +18,12 @@ using pad_list_t = std::vector<pad_list_entry_t>;
 
 namespace ktl::pad {
 
-// Every pad names its scans alike, so two in one folder would replace each other's pages.
-struct capture_folder {
-    std::string path;
-    unique_fd claim; // the folder is this pad's for as long as this lives
-};
-// The wanted folder; while another pad has that, a numbered one inside it.
-capture_folder claim_capture_folder(const std::string &wanted);
-
 // The file that a page is saved as: its name in the folder, with the extension of what was captured.
 std::string target_of(const pad_list_entry_t &page, const std::string &folder, const std::string &name);
+
+// The target, or the first numbered name beside it, which no file had and which is taken now: other pads may
+// save there too.
+std::string take_free_target(const std::string &target);
 
 // What stands in the way of saving under these paths. Each is a list of them, a line each.
 struct obstacles {

@@ -22,6 +22,9 @@ void show_first_pages(TvkCapturePad *pad);
 // The pad keeps what it has, and the operator is told, when the file cannot be read.
 bool tvk_capture_pad_read_session(TvkCapturePad *pad);
 
+// The files of the scans stay, even after a kill, as long as a page is not saved.
+void keep_scans(TvkCapturePad *pad, bool on);
+bool has_unsaved_pages(const TvkCapturePad *pad);
 // True when all pages are saved, or the operator does without them.
 bool may_drop_pages(TvkCapturePad *pad);
 // A box that waits, unless the pad is gone.

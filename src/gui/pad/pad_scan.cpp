@@ -3,10 +3,12 @@
 
 #include "base/core/log.h"
 #include "base/core/numbers.h"
+#include "base/files/misc_io.h"
 #include "base/text/lingo.h"
 #include "common/global_prop.h"
 #include "gui/script/messages.h"
 #include "gui/settings/tvk_settings.h"
+#include "gui/toolkit/main_thread.h"
 #include "gui/view/view.h"
 
 namespace ktl::pad {
@@ -29,6 +31,7 @@ void show_coming_page(TvkCapturePad *pad) {
 void image_came(TvkCapturePad *pad, const tvk_skv_scan_t &scan) {
     pad_list_entry_t &page = pad->m.pad_list_entry;
     LogPrint(1, "after_image_func: Image capture >%s<\n", page.image.c_str());
+    keep_scans(pad, true);
     page.format = scan.format;
     page.split_count = scan.split_count;
     page.split_page = scan.split_page;
@@ -38,16 +41,11 @@ void image_came(TvkCapturePad *pad, const tvk_skv_scan_t &scan) {
     page.image_height = scan.image_height;
 }
 
-// A page counts as soon as it has its image, also when the scan is cut short after that.
-void end_page(TvkCapturePad *pad) {
-    if (pad_list_entry_t page = std::exchange(pad->m.pad_list_entry, {}); !page.image.empty())
-        pad->m.pad_list.push_back(std::move(page));
-}
-
 void scan_stopped(TvkCapturePad *pad) {
     auto &m = pad->m;
     const ref alive(pad);
-    end_page(pad);
+    m.pad_list_entry = {};
+    m.pad_list.resize(m.whole_sheets);
     if (m.destroyed || !m.mainWin) // a window that is going must not be given a focus again
         return;
     show_first_pages(pad);
@@ -79,10 +77,13 @@ void set_engine_callbacks(TvkCapturePad *pad) {
                 show_coming_page(pad);
             return 0;
         });
-    m.scanner->on_main(SKV_SEQ_END_FUNC, [pad](tvk_skv_scan_t &) {
-        end_page(pad);
+    m.scanner->on_main(SKV_SEQ_END_FUNC, [&m](tvk_skv_scan_t &) {
+        m.pad_list.push_back(std::exchange(m.pad_list_entry, {}));
         return 0;
     });
+    m.scanner->end_sheet = [&m](tvk_skv_scan_t &) {
+        return on_main_thread([&m] { return m.whole_sheets = m.pad_list.size(); }).has_value();
+    };
     // The number names the page's files, and no later scan may take it again.
     skv_scan_set_callback(m.scanner->engine(), SKV_SEQ_START_FUNC, [&m](tvk_skv_scan_t &scan) {
         if (m.enable_batch)
@@ -91,17 +92,24 @@ void set_engine_callbacks(TvkCapturePad *pad) {
     });
 }
 
+// Other pads scan under the same names, perhaps for the same destination. The files of the scan before go.
 bool set_folders(TvkCapturePad *pad) {
-    const auto &m = pad->m;
+    auto &m = pad->m;
     tvk_skv_scan_t *engine = m.scanner->engine();
-    const std::string &images = m.session.capture_to_image_path ? m.session.image_path : m.capture_path;
-    const std::string *missing = skv_scan_set_capture_dir(engine, m.capture_path, all_but_the_image)
-                                     ? &m.capture_path
-                                 : skv_scan_set_tmp_dir(engine, images) ? &images
-                                                                        : nullptr;
-    if (missing)
-        show_message(pad, "dlg_error", no_folder_text(*missing));
-    return !missing;
+    std::vector<std::unique_ptr<work_folder>> folders;
+    for (const std::string &parent :
+         {m.capture_path, m.session.capture_to_image_path ? m.session.image_path : m.capture_path}) {
+        folders.push_back(std::make_unique<work_folder>(parent));
+        if (!tvk_exists(folders.back()->path())) {
+            show_message(pad, "dlg_error", no_folder_text(parent));
+            return false;
+        }
+    }
+    if (skv_scan_set_capture_dir(engine, folders[0]->path(), all_but_the_image) != 0
+        || skv_scan_set_tmp_dir(engine, folders[1]->path()) != 0)
+        return false; // the engine is at work
+    m.scan_folders = std::move(folders);
+    return true;
 }
 
 int start_scan(TvkCapturePad *pad, int scan_count) {
@@ -123,6 +131,7 @@ int start_scan(TvkCapturePad *pad, int scan_count) {
     skv_scan_del_par_scan(m.scanner->engine());
     skv_scan_add_par_scan(m.scanner->engine(), settings);
     m.pad_list.clear();
+    m.whole_sheets = 0;
     show_first_pages(pad);
     return !m.scanner->start(SCAN_MODE_PAGE | (m.rescan ? 0 : unsigned(SKV_MODE_SCAN)), scan_count);
 }

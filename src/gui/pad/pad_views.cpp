@@ -40,6 +40,7 @@ void show_page(GtkWidget *view, const pad_list_entry_t &page) {
 
 void show_first_pages(TvkCapturePad *pad) {
     const auto &m = pad->m;
+    keep_scans(pad, has_unsaved_pages(pad));
     for (std::size_t n = 0; n < m.views.size(); n++) {
         GtkWidget *view = m.views[n];
         const pad_list_entry_t *page = n < m.pad_list.size() ? &m.pad_list[n] : nullptr;

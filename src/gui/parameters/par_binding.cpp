@@ -7,11 +7,25 @@
 namespace {
 
 bool may_change(const skv_par_entry_t &entry) {
-    bool overrides = entry.fixed == SKV_PAR_FIXED_BY_USER && modes_check("DisableFixedSettings");
-    return skv_par_entry_check_sensitive(&entry, overrides ? SKV_PAR_FIXED_BY_USER : 0);
+    return entry.visible && !tvk_settings_is_locked(entry);
 }
 
 } // namespace
+
+bool tvk_settings_is_locked(const skv_par_entry_t &entry) {
+    const bool overrides =
+        entry.fixed == SKV_PAR_FIXED_BY_USER && modes_check("DisableFixedSettings") && modes_check_enabled();
+    return entry.fixed && !overrides;
+}
+
+void tvk_settings_unlock(skv_par_entry_t &entry) {
+    entry.fixed &= ~SKV_PAR_FIXED_BY_USER;
+    if (entry.fixed)
+        return;
+    skv_par_entry_set_visible(&entry, 1);
+    if (entry.typ_active & SKV_PAR_ENUM)
+        skv_par_entry_enable_all_enum(&entry);
+}
 
 void tvk_settings_check_sensitive(GtkWidget *widget, const skv_par_entry_t &entry) {
     gtk_widget_set_sensitive(widget, may_change(entry));
@@ -51,7 +65,7 @@ skv_par_entry_t *par_binding::entry(cstr name, unsigned modes) const {
 
 void par_binding::write(cstr name, cstr value, unsigned modes) const {
     skv_par_entry_t *target = entry(name, modes);
-    if (!target)
+    if (!target || tvk_settings_is_locked(*target))
         return;
     std::uint32_t lifted = may_change(*target) ? std::exchange(target->fixed, 0) : 0;
     if (target->typ_active == SKV_PAR_ENUM)

@@ -7,9 +7,13 @@
 #include <functional>
 #include <gtk/gtk.h>
 
-// The lock of a job or of the parameter list, which the right "DisableFixedSettings" overrides.
+// The lock of a job or of the parameter list. While user management is on, the right "DisableFixedSettings"
+// overrides it.
 inline constexpr unsigned SKV_PAR_FIXED_BY_USER = 2;
 
+bool tvk_settings_is_locked(const skv_par_entry_t &entry);
+// Takes the operator's lock away, and with it what only the locked value was offered for.
+void tvk_settings_unlock(skv_par_entry_t &entry);
 // Sensitive when the setting is visible and has no lock that holds for the current user.
 void tvk_settings_check_sensitive(GtkWidget *widget, const skv_par_entry_t &entry);
 

@@ -127,8 +127,12 @@ void toggle_lock(TvkParBox *self, cstr setting, bool lock) {
     skv_par_entry_t *entry = m.showing ? nullptr : m.par.entry(setting);
     if (!entry)
         return;
-    entry->fixed = lock ? entry->fixed | SKV_PAR_FIXED_BY_USER : entry->fixed & ~SKV_PAR_FIXED_BY_USER;
-    entry->visible = !entry->fixed;
+    if (lock) {
+        entry->fixed |= SKV_PAR_FIXED_BY_USER;
+        entry->visible = 0;
+    } else {
+        tvk_settings_unlock(*entry);
+    }
     m.par.update();
 }
 

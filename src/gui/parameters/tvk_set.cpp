@@ -168,22 +168,12 @@ GtkWidget *new_toggle(TvkSet *self) {
     return toggle;
 }
 
-// In a list that scrolls the wheel belongs to the list, or it would change every setting that passes under
-// the pointer.
-void leave_wheel_to_list(GtkWidget *control) {
-    ktl::connect(control, "scroll-event", control, [control] {
-        if (gtk_widget_get_ancestor(control, GTK_TYPE_SCROLLED_WINDOW))
-            g_signal_stop_emission_by_name(control, "scroll-event");
-        return false;
-    });
-}
-
 // Makes this control the one that is shown.
 GtkWidget *use(TvkSet *self, GtkWidget *&control, GtkWidget *(*make)(TvkSet *)) {
     auto &m = self->m;
     if (!control) {
         control = make(self);
-        leave_wheel_to_list(control);
+        ktl::ignore_wheel(control);
         if (!m.options.tip.empty())
             gtk_widget_set_tooltip_text(control, m.options.tip.c_str());
         ktl::pack(GTK_WIDGET(self), {ktl::grow(ktl::own_height(control))});

@@ -21,14 +21,15 @@ std::string shutdown_program() {
 
 } // namespace
 
-void after_queue::attach(GtkWidget *widget, GtkWidget *status) {
+void after_queue::attach(GtkWidget *widget, GtkWidget *status, std::function<bool()> refuse) {
     widget_ = widget;
     for (auto [signal, mode] : {std::pair(hibernation_signal, FINALIZE_AFTER_HIBERNATE),
                                 std::pair(power_off_signal, FINALIZE_AFTER_POWER_OFF)})
-        add_command(widget, tvk_default_status_func(status), signal, [this, wanted = mode](cstr msg) {
+        add_command(widget, tvk_default_status_func(status), signal, [=, this, wanted = mode](cstr msg) {
             if (msg.none())
                 return 1;
-            set(msg.view().starts_with('1') ? wanted : FINALIZE_AFTER_NOTHING);
+            const bool arms = msg.view().starts_with('1') && !refuse();
+            set(arms ? wanted : FINALIZE_AFTER_NOTHING);
             if (mode_ == FINALIZE_AFTER_POWER_OFF)
                 tvk_msg_box(
                     widget_,

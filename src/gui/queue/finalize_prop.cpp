@@ -1,6 +1,7 @@
 #include "gui/queue/finalize_prop.h"
 
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
@@ -43,6 +44,8 @@ item vbox "script-finalize-properties" {
 }
 )script";
 
+constexpr const char *auto_start = "FinalizeProperties.FinalizeAutoStart";
+
 std::string properties_file() {
     return gen_path({KTL_ENV->path_user_cfg, "finalize.ktl-cfg"});
 }
@@ -84,9 +87,10 @@ static void tvk_finalize_prop_init(TvkFinalizeProp *self) {
                                   lingo_get_string("ktl-prop", "Ok"), [dialog, cfg] {
                                       if (ktl_script_signal_send("signal-finalize-properties-set-cfg") != 0)
                                           return; // the fields have said why
-                                      if (ktl_cfg_write(cfg) == 0)
+                                      if (ktl_cfg_write(cfg) == 0) {
+                                          finalize_prop.start_auto = 1; // the command line has had its say
                                           tvk_dialog_quit(dialog, TVK_DIALOG_OK);
-                                      else
+                                      } else
                                           tvk_status_msg(GTK_WIDGET(dialog), icon_get("dlg_error"),
                                                          lingo_get_string("dialog", "ERROR: open cfg file"));
                                   });
@@ -106,9 +110,10 @@ void finalize_read_properties(GtkWidget *finalize) {
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(properties_file());
     if (cfg && cfg->error)
         return;
-    // Until the operator has chosen, the wish of the command line holds.
-    if (cfg)
-        finalize_prop.start_auto =
-            ktl_cfg_id_get_int(&cfg->item, "FinalizeProperties.FinalizeAutoStart", finalize_prop.start_auto);
-    tvk_finalize_set_start_auto(finalize, finalize_prop.start_auto);
+    const int stored = cfg ? ktl_cfg_id_get_int(&cfg->item, auto_start, 1) : 1;
+    tvk_finalize_set_start_auto(finalize, stored && finalize_prop.start_auto);
+    // The program "finalize" keeps its own settings in the same file, and writes them over it at its end.
+    ktl_cfg_t *own = ktl_env_get_cfg_ptr(nullptr);
+    if (cfg && own && own->cfg && tvk_same_file(own->cfg->cfg, properties_file()))
+        ktl_env_cfg_set_int(nullptr, auto_start, stored);
 }

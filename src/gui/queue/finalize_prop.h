@@ -7,5 +7,6 @@
 GType tvk_finalize_prop_get_type();
 GtkWidget *tvk_finalize_prop_new();
 
-// From the file into finalize_prop and the queue. Nothing changes when it is damaged.
+// From the file into the queue, unless the command line wants every job started by hand. Nothing changes when
+// it is damaged.
 void finalize_read_properties(GtkWidget *finalize);

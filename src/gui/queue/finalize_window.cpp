@@ -18,6 +18,7 @@ bool ask_to_stay() {
     int answer =
         tvk_status_put(tvk_finalize_get_status(queue.get()), lingo_get_string("common", "Exit Y/N ?"),
                        TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_YES_NO | TVK_STATUS_QUESTION);
+    global_prop.exit_confirmed = answer == TVK_ANSWER_YES;
     if (answer != TVK_ANSWER_YES && queue)
         tvk_status_put(tvk_finalize_get_status(queue.get()), " ", TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
     return answer != TVK_ANSWER_YES;

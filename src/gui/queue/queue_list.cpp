@@ -16,6 +16,8 @@ ref<GdkPixbuf> square(guint32 rgba) {
 }
 
 const char *action_text(const finalize_row_t &row) {
+    if (!row.waits_for.empty())
+        return lingo_get_string("finalize", "Path missing");
     if (row.status != FINALIZE_RUNNING || !row.action)
         return "";
     return row.action == FINALIZE_REPORT_EXEC ? lingo_get_string("finalize", "Execute job")

@@ -25,6 +25,8 @@
 #include "job/job_files.h"
 #include "job/job_list.h"
 
+#include <sys/resource.h>
+
 namespace {
 
 enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE };
@@ -43,28 +45,53 @@ std::string with_path(const std::string &translated, cstr path) {
     return ktl::format(translated.c_str(), path.c_str());
 }
 
+job_summary_t summary_of(cstr ktl_job) {
+    return job_summary_read(ktl_job, ktl::job_capture_path(ktl_job), JOB_VERSION_CURRENT);
+}
+
+// A job that no other program can open as long as this lives.
+struct held_job {
+    explicit held_job(cstr ktl_job) : about(summary_of(ktl_job)), lock(img_list_lock(about.capture_path)) {
+        extent = ktl::job_extent_of(about.job_id, about.capture_path);
+    }
+    bool is_open_elsewhere() const {
+        return lock->error == LOCK_ERR_LOCKED && finalize_get_status(about.job_id) != FINALIZE_RUNNING;
+    }
+
+    std::string name() const { return about.name.empty() ? about.job_id : about.name; }
+
+    job_summary_t about;
+    std::unique_ptr<tvk_lock_t> lock;
+    ktl::job_extent extent; // what the operator is told holds, though the disk may come back meanwhile
+};
+
+// What `look` finds out about `path`, where a server may not answer: then the operator is told, and there is
+// no result. `look` has to own all that it uses.
+template <class F>
+auto ask_server(const parent_t &parent, const std::string &path, F look) {
+    auto answer = ktl::ask_beside_main_loop(std::move(look));
+    if (!answer)
+        refuse(parent,
+               lingo_sym_get_str({{"PATH", path}}, "finalize", "The server of %PATH% does not answer."));
+    return answer;
+}
+
 struct page_count {
     int all = 0, marked = 0;
 };
 
-// Of a job that no other program has open; else what its last close has noted.
-page_count count_pages(const job_summary_t &job) {
-    page_count count{.all = job.images};
-    if (!tvk_exists(job.capture_path))
-        return count;
-    const std::unique_ptr<tvk_lock_t> lock = img_list_lock(job.capture_path);
+// Of one that is open elsewhere, what its last close has noted.
+page_count count_pages(const held_job &job) {
+    page_count count{.all = job.about.images};
+    const std::string file = gen_path({job.about.capture_path, "file-list"});
     std::unique_ptr<file_list_t> list =
-        lock->error == LOCK_ERR_LOCKED ? nullptr : img_list_open(gen_path({job.capture_path, "file-list"}));
+        job.lock->error == LOCK_ERR_LOCKED || !tvk_exists(file) ? nullptr : img_list_open(file);
     if (auto pages = list ? img_list_get_pages(*list) : std::nullopt) {
         count.all = int(pages->size());
         for (const img_list_page_t &page : *pages)
             count.marked += (page.entry.uflags & IMG_UFLAG_MARKED) != 0;
     }
     return count;
-}
-
-job_summary_t summary_of(cstr ktl_job) {
-    return job_summary_read(ktl_job, ktl::job_capture_path(ktl_job), JOB_VERSION_CURRENT);
 }
 
 constexpr std::size_t most_listed = 10;
@@ -78,7 +105,10 @@ std::string listed(const std::vector<std::string> &names, cstr separator) {
 }
 
 int check_trace_file(const parent_t &parent, const std::string &file) {
-    if (file.empty() || !tvk_exists(file))
+    const auto is_there = ask_server(parent, file, [=] { return !file.empty() && tvk_exists(file); });
+    if (!is_there)
+        return FINALIZE_REQUEST_CANCELLED;
+    if (!*is_there)
         return FINALIZE_REQUEST_OK;
     std::string question =
         with_path(lingo_get_string_fmt("message;formater=%s;", "finalize", "Trace log file %s exist."), file);
@@ -96,9 +126,10 @@ int check_trace_file(const parent_t &parent, const std::string &file) {
     return FINALIZE_REQUEST_OK;
 }
 
-// Without its disk or share the books would go into a folder of the same name on this computer.
+// `path` is empty unless it is missing. Without its disk or share the books would go into a folder of the
+// same name on this computer.
 int check_finalize_path(const parent_t &parent, const std::string &path) {
-    if (path.empty() || tvk_exists(path))
+    if (path.empty())
         return FINALIZE_REQUEST_OK;
     std::string question =
         lingo_sym_get_str({{"PATH", path}}, "finalize",
@@ -123,22 +154,41 @@ std::string names_of(const std::vector<finalize_ticket_t> &jobs) {
     return listed(names, ", ");
 }
 
+struct folder_state {
+    std::vector<finalize_ticket_t> other_jobs;
+    finalize_contents_t contents; // when they may be deleted
+    bool has_files = false, may_delete = false;
+};
+
+// A large folder may take its time, as long as its server answers.
+std::optional<folder_state> look_at_folder(const parent_t &parent, const std::string &path, bool holds_images,
+                                           const finalize_ticket_t &ticket) {
+    auto state = ktl::run_aside([=] {
+        folder_state found{.other_jobs = finalize_other_jobs_in(path, ticket.jobid),
+                           .has_files = if_files_in_dir(finalize_real_folder(path)) != 0};
+        found.may_delete =
+            holds_images && found.other_jobs.empty() && !finalize_holds_all_books(ticket.capture_path, path);
+        if (found.may_delete)
+            found.contents = finalize_contents(path);
+        return found;
+    });
+    while (!ktl::is_done(state, std::chrono::milliseconds(20))
+           && !ktl::wait_beside_main_loop([&] { return ktl::is_done(state); }, ktl::patience))
+        if (!ask_server(parent, path, [=] { return tvk_exists(path); }))
+            return std::nullopt;
+    return state.get();
+}
+
 // `holds_images` is false for a folder of texts, in which Delete would delete nothing.
 int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_ticket_t &ticket) {
     if (int error = finalize_check_finalize_path(path))
         return refuse(parent, ktl::format("%s %s", finalize_err_str(error), path.c_str()),
                       FINALIZE_REQUEST_EDIT);
-    std::vector<finalize_ticket_t> other_jobs;
-    finalize_contents_t contents;
-    bool may_delete = false;
-    ktl::run_beside_main_loop([&] {
-        other_jobs = finalize_other_jobs_in(path, ticket.jobid);
-        may_delete =
-            holds_images && other_jobs.empty() && !finalize_holds_all_books(ticket.capture_path, path);
-        if (may_delete)
-            contents = finalize_contents(path);
-    });
-    if (other_jobs.empty() && !if_files_in_dir(finalize_real_folder(path))) {
+    std::optional<folder_state> state = look_at_folder(parent, path.str(), holds_images, ticket);
+    if (!state)
+        return FINALIZE_REQUEST_CANCELLED;
+    const auto &[other_jobs, contents, has_files, may_delete] = *state;
+    if (other_jobs.empty() && !has_files) {
         ticket.merge = FINALIZE_MERGE_ALL; // a job that is queued later may be the first to write there
         return FINALIZE_REQUEST_OK;
     }
@@ -160,7 +210,7 @@ int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_
     if (holds_images
         && (ticket.selection == FINALIZE_MARKED_IMAGES
             || ticket.selection == FINALIZE_MARKED_IMAGES_NORMAL)) {
-        const page_count pages = count_pages(summary_of(ticket.ktl_job_file));
+        const page_count pages = count_pages(held_job(ticket.ktl_job_file));
         question +=
             '\n'
             + lingo_sym_get_str(
@@ -193,7 +243,10 @@ int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_
 
 int check_text_folder(const parent_t &parent, const std::string &texts, const std::string &images,
                       finalize_ticket_t &ticket) {
-    if (ticket.del_dst_dir && finalize_lies_in(texts, images))
+    const auto lies_in = ask_server(parent, texts, [=] { return finalize_lies_in(texts, images); });
+    if (!lies_in)
+        return FINALIZE_REQUEST_CANCELLED;
+    if (ticket.del_dst_dir && *lies_in)
         return FINALIZE_REQUEST_OK; // it goes with the images
     // An answer about the texts must not empty or open the folder of the images.
     finalize_ticket_t for_texts = ticket;
@@ -205,24 +258,32 @@ int check_text_folder(const parent_t &parent, const std::string &texts, const st
     return FINALIZE_REQUEST_OK;
 }
 
+// Without an answer of the server the operator knows already.
+int make_folder(const parent_t &parent, const std::string &path, const std::string &error) {
+    const auto result = ask_server(parent, path, [=] { return cre_dir(nullptr, path); });
+    return !result ? FINALIZE_REQUEST_CANCELLED : *result != 0 ? refuse(parent, error) : FINALIZE_REQUEST_OK;
+}
+
 int check_folders(const parent_t &parent, const finalize_outputs_t &outputs, finalize_ticket_t &ticket) {
     const std::string &images = *outputs.image_path, &trace = outputs.trace_path, &texts = outputs.text_path;
     if (int result = finalize_check_helper(parent.get(), images, ticket))
         return result;
-    if (cre_dir(nullptr, images) != 0)
-        return refuse(parent, lingo_sym_get_str({{"IMAGE_PATH", images}}, "finalize",
-                                                "Error create image path %IMAGE_PATH%"));
-    if (!trace.empty() && cre_dir(nullptr, trace) != 0)
-        return refuse(parent, lingo_sym_get_str({{"INDEX_PATH", trace}}, "finalize",
-                                                "Error create index path %INDEX_PATH%"));
+    if (int result = make_folder(
+            parent, images,
+            lingo_sym_get_str({{"IMAGE_PATH", images}}, "finalize", "Error create image path %IMAGE_PATH%")))
+        return result;
+    if (int result = trace.empty() ? FINALIZE_REQUEST_OK
+                                   : make_folder(parent, trace,
+                                                 lingo_sym_get_str({{"INDEX_PATH", trace}}, "finalize",
+                                                                   "Error create index path %INDEX_PATH%")))
+        return result;
     if (texts.empty() || ktl::equal_ignoring_case(texts, images))
         return FINALIZE_REQUEST_OK;
     if (int result = check_text_folder(parent, texts, images, ticket))
         return result;
-    if (cre_dir(nullptr, texts) != 0)
-        return refuse(parent, lingo_sym_get_str({{"TEXT_PATH", texts}}, "finalize",
-                                                "Error create text path %TEXT_PATH%"));
-    return FINALIZE_REQUEST_OK;
+    return make_folder(
+        parent, texts,
+        lingo_sym_get_str({{"TEXT_PATH", texts}}, "finalize", "Error create text path %TEXT_PATH%"));
 }
 
 bool has_batch_script(cstr job_files) {
@@ -264,18 +325,25 @@ int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
                                                               : FINALIZE_REQUEST_CANCELLED;
 }
 
+// A server that does not answer is no reason to refuse the job, which then waits in the queue.
 // Without a question only for a job that is kept: its pages are not lost in a folder that a disk or share
 // hides once it is connected. A run does not make the path.
 void make_finalize_path(const finalize_ticket_t &ticket) {
     std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(ticket.capture_path);
     std::optional<finalize_outputs_t> outputs =
         job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt;
-    std::string path = outputs ? finalize_path_above(ticket.capture_path, outputs->image_path) : "";
-    if (!path.empty() && cre_dir(nullptr, path) != 0)
-        LogPrint(1, "_tvk_finalize_job: ERROR create >%s<\n", path.c_str());
+    if (!outputs || cstr(outputs->image_path).empty())
+        return;
+    const auto result =
+        ktl::ask_beside_main_loop([capture = ticket.capture_path, images = *outputs->image_path] {
+            return cre_dir(nullptr, finalize_path_above(capture, images));
+        });
+    if (result != 0)
+        LogPrint(1, "_tvk_finalize_job: ERROR create the path of >%s<\n", outputs->image_path->c_str());
 }
 
-int submit(const parent_t &parent, const finalize_ticket_t &ticket) {
+// `lock` is that of the job, which no other program can then have opened since the operator agreed.
+int submit(const parent_t &parent, const finalize_ticket_t &ticket, std::unique_ptr<tvk_lock_t> lock = {}) {
     switch (finalize_submit(ticket)) {
     case finalize_submitted::already_queued:
         tvk_status_msg(parent.get(), icon_get("dlg_info"),
@@ -287,6 +355,7 @@ int submit(const parent_t &parent, const finalize_ticket_t &ticket) {
         return refuse(parent, lingo_get_string("finalize", "ERROR: open finalize file"),
                       FINALIZE_REQUEST_REFUSED);
     case finalize_submitted::queued:
+        lock.reset(); // the worker needs it
         if (GtkWidget *queue = finalize_get_widget()) {
             tvk_finalize_check_new_jobs(queue);
             tvk_finalize_start_jobs(queue);
@@ -295,29 +364,38 @@ int submit(const parent_t &parent, const finalize_ticket_t &ticket) {
     return FINALIZE_REQUEST_OK;
 }
 
-// The caller has closed it in this program.
-bool is_open_elsewhere(cstr capture_path) {
-    return tvk_exists(capture_path) && img_list_lock(capture_path)->error == LOCK_ERR_LOCKED;
+// `names` are those of the jobs where there are several to choose from.
+int refuse_open_elsewhere(const parent_t &parent, const std::string &names = "") {
+    const std::string text = lingo_get_string("img_mng", "ERROR: This job is open in another program");
+    return refuse(parent, names.empty() ? text : text + '\n' + names);
 }
 
-int request(const parent_t &parent, cstr ktl_job, finalize_ticket_t ticket, bool debug) {
-    ticket.ktl_job_file = ktl_job.str();
+// The job is closed in this program.
+int request(const parent_t &parent, held_job job, finalize_ticket_t ticket, bool debug) {
+    const std::string &ktl_job = ticket.ktl_job_file = job.about.job_file;
     if (tvk_access(ktl_job, R_OK) != 0 || ktl_sym_open(ktl_job, 255)->error)
         return refuse(parent, lingo_get_string("finalize", "Error open job file"));
-    ticket.capture_path = ktl::job_capture_path(ktl_job).value_or("");
-    if (ticket.capture_path.empty())
-        return refuse(parent, lingo_get_string("finalize", "Error get JOB_PATH"));
-    ticket.jobid = ktl_job_split_job_id(ktl_job).value_or("");
+    ticket.jobid = job.about.job_id;
     if (ticket.jobid.empty())
         return refuse(parent, lingo_get_string("finalize", "Error get job id"));
-
-    ticket.del_dst_dir = debug;
+    ticket.capture_path = job.about.capture_path;
     // The questions about a job that is being finalized would be about the files it is just making.
     bool is_queued = finalize_get_status(ticket.jobid) == FINALIZE_RUNNING;
-    if (!is_queued && is_open_elsewhere(ticket.capture_path))
-        return refuse(parent, lingo_get_string("img_mng", "ERROR: This job is open in another program"));
+    if (!is_queued && ticket.delete_job == FINALIZE_ONLY_DELETE && job.extent != ktl::job_extent::folder)
+        return tvk_unlink(ktl_job) == 0
+                   ? FINALIZE_REQUEST_OK
+                   : refuse(parent, with_path(lingo_get_string_fmt("message;formater=%s;", "finalize",
+                                                                   "Error delete %s."),
+                                              ktl_job));
+    if (ticket.capture_path.empty())
+        return refuse(parent, lingo_get_string("finalize", "Error get JOB_PATH"));
+
+    ticket.del_dst_dir = debug;
+    if (job.is_open_elsewhere())
+        return refuse_open_elsewhere(parent);
     if (is_queued || ticket.delete_job == FINALIZE_ONLY_DELETE)
-        return submit(parent, ticket);
+        return submit(parent, ticket, std::move(job.lock));
+    job.lock.reset(); // the checks look into the job themselves
     if (debug || ticket.merge || global_prop.no_ask) {
         if (ticket.delete_job == FINALIZE_KEEP_JOB)
             make_finalize_path(ticket);
@@ -327,22 +405,33 @@ int request(const parent_t &parent, cstr ktl_job, finalize_ticket_t ticket, bool
     return submit(parent, ticket);
 }
 
-// Names the jobs below the question.
-bool confirms(const parent_t &parent, cstr question, const std::vector<std::string> &ktl_jobs, int preset) {
-    std::vector<std::string> names;
-    for (const std::string &ktl_job : ktl_jobs) {
-        if (names.size() > most_listed)
-            break;
-        const job_summary_t job = summary_of(ktl_job);
-        const lingo_sym_t about = {{"JOB", job.name.empty() ? job.job_id : job.name},
-                                   {"PAGES", std::to_string(count_pages(job).all)}};
-        names.push_back(
-            tvk_exists(job.capture_path)
-                ? lingo_sym_get_str(about, "finalize", "%JOB%, pages: %PAGES%")
-                : lingo_sym_get_str(about, "finalize",
-                                    "%JOB%, pages not found. Is their disk or network share connected?"));
+// What becomes of a job that is deleted, in the line of the question about it.
+std::string fate_of(const held_job &job) {
+    const job_summary_t &about = job.about;
+    const lingo_sym_t facts = {
+        {"JOB", job.name()}, {"PAGES", std::to_string(count_pages(job).all)}, {"FOLDER", about.capture_path}};
+    switch (job.extent) {
+    case ktl::job_extent::folder:
+        return lingo_sym_get_str(facts, "finalize", "%JOB%, pages: %PAGES%");
+    case ktl::job_extent::file:
+        return about.capture_path.empty()
+                   ? about.job_id
+                   : lingo_sym_get_str(facts, "finalize",
+                                       "%JOB%, without the folder %FOLDER%, whose name is not the job id");
+    case ktl::job_extent::away:
+        break;
     }
-    return tvk_status_yes_no(parent.get(), icon_get("dlg_ask"), question.str() + '\n' + listed(names, "\n"),
+    return lingo_sym_get_str(
+        facts, "finalize",
+        "%JOB%, pages not found. If they lie on a disk or share that is off, they stay there.");
+}
+
+// Names the jobs below the question.
+bool confirms(const parent_t &parent, cstr question, const std::vector<held_job> &jobs, int preset) {
+    std::vector<std::string> fates;
+    for (const held_job &job : jobs)
+        fates.push_back(fates.size() < most_listed ? fate_of(job) : "");
+    return tvk_status_yes_no(parent.get(), icon_get("dlg_ask"), question.str() + '\n' + listed(fates, "\n"),
                              TVK_ANSWER_NO, preset)
            == TVK_ANSWER_YES;
 }
@@ -375,7 +464,49 @@ private:
 
 int request_with_login(GtkWidget *parent, cstr ktl_job, const finalize_ticket_t &ticket, bool debug) {
     finalize_right right(parent, true, ticket.delete_job == FINALIZE_ONLY_DELETE);
-    return right ? request(right.parent(), ktl_job, ticket, debug) : FINALIZE_REQUEST_REFUSED;
+    return right ? request(right.parent(), held_job(ktl_job), ticket, debug) : FINALIZE_REQUEST_REFUSED;
+}
+
+// For as long as it lives: a held job is an open file, and hundreds may be deleted at once.
+class many_files {
+public:
+    many_files() {
+        ::getrlimit(RLIMIT_NOFILE, &usual_);
+        const rlimit most{usual_.rlim_max, usual_.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &most);
+    }
+    ~many_files() { ::setrlimit(RLIMIT_NOFILE, &usual_); }
+
+private:
+    rlimit usual_{};
+};
+
+// What the operator agrees to is what goes: nobody can add a page to a job while he is asked about it.
+int delete_after_question(const parent_t &parent, cstr question, const std::vector<std::string> &ktl_jobs) {
+    const many_files limit;
+    std::vector<held_job> jobs;
+    std::vector<std::string> open_elsewhere;
+    bool finalized = true;
+    for (const std::string &ktl_job : ktl_jobs) {
+        held_job job(ktl_job);
+        if (job.is_open_elsewhere()) {
+            open_elsewhere.push_back(job.name());
+            continue;
+        }
+        finalized = finalized && finalize_get_status(job.about.job_id) == FINALIZE_READY;
+        jobs.push_back(std::move(job));
+    }
+    int result = FINALIZE_REQUEST_OK;
+    if (!open_elsewhere.empty())
+        result = refuse_open_elsewhere(parent, listed(open_elsewhere, "\n"));
+    if (jobs.empty())
+        return result;
+    if (!confirms(parent, question, jobs, finalized ? TVK_ANSWER_YES : TVK_ANSWER_NO))
+        return FINALIZE_REQUEST_REFUSED;
+    for (held_job &job : jobs)
+        if (int error = request(parent, std::move(job), {.delete_job = FINALIZE_ONLY_DELETE}, false))
+            result = error;
+    return result;
 }
 
 } // namespace
@@ -410,32 +541,39 @@ int tvk_finalize_delete_job(GtkWidget *parent, cstr ktl_job, int flags) {
     finalize_right right(parent, !global_prop.no_ask, true);
     if (!right)
         return FINALIZE_REQUEST_REFUSED;
+    std::vector<held_job> job;
+    job.emplace_back(ktl_job);
+    if (job[0].is_open_elsewhere())
+        return refuse_open_elsewhere(right.parent());
     if (!global_prop.no_ask
-        && !confirms(right.parent(), lingo_get_string("finalize", "Finalize and delete job? Y/N"),
-                     {ktl_job.str()}, TVK_ANSWER_YES))
+        && !confirms(right.parent(), lingo_get_string("finalize", "Finalize and delete job? Y/N"), job,
+                     TVK_ANSWER_YES))
         return FINALIZE_REQUEST_CANCELLED;
-    return request(right.parent(), ktl_job, {.flags = flags, .delete_job = FINALIZE_THEN_DELETE}, false);
-}
-
-bool tvk_confirm_delete(GtkWidget *parent, cstr question, const std::vector<std::string> &ktl_jobs) {
-    bool finalized = std::ranges::all_of(ktl_jobs, [](const std::string &ktl_job) {
-        return finalize_get_status(ktl_job_split_job_id(ktl_job)) == FINALIZE_READY;
-    });
-    return confirms(parent, question, ktl_jobs, finalized ? TVK_ANSWER_YES : TVK_ANSWER_NO);
+    return request(right.parent(), std::move(job[0]), {.flags = flags, .delete_job = FINALIZE_THEN_DELETE},
+                   false);
 }
 
 int tvk_delete_job(GtkWidget *parent, cstr ktl_job) {
     finalize_right right(parent, false, true);
-    if (!right
-        || !tvk_confirm_delete(right.parent().get(), lingo_get_string("finalize", "Delete job? Y/N"),
-                               {ktl_job.str()}))
-        return FINALIZE_REQUEST_REFUSED;
-    return request(right.parent(), ktl_job, {.delete_job = FINALIZE_ONLY_DELETE}, false);
+    return right ? delete_after_question(right.parent(), lingo_get_string("finalize", "Delete job? Y/N"),
+                                         {ktl_job.str()})
+                 : FINALIZE_REQUEST_REFUSED;
+}
+
+int tvk_delete_jobs(GtkWidget *parent, const std::vector<std::string> &ktl_jobs) {
+    finalize_right right(parent, true, true);
+    return right ? delete_after_question(
+               right.parent(), lingo_get_string("job_browser", "Delete selected job/s? Y/N"), ktl_jobs)
+                 : FINALIZE_REQUEST_REFUSED;
 }
 
 int finalize_check_helper(GtkWidget *parent, cstr path, finalize_ticket_t &ticket) {
     const parent_t asking(parent);
-    if (int result = check_finalize_path(asking, finalize_path_above(ticket.capture_path, path)))
+    const auto missing = ask_server(asking, path.str(), [capture = ticket.capture_path, folder = path.str()] {
+        const std::string above = finalize_path_above(capture, folder);
+        return tvk_exists(above) ? "" : above;
+    });
+    if (int result = missing ? check_finalize_path(asking, *missing) : FINALIZE_REQUEST_CANCELLED)
         return result;
     return check_folder(asking, path, true, ticket);
 }

@@ -26,14 +26,12 @@ int tvk_finalize_without_placeholder(GtkWidget *parent, cstr ktl_job, int flags,
 int tvk_finalize_job_merge(GtkWidget *parent, cstr ktl_job, int flags, bool debug);
 int tvk_finalize_delete_job(GtkWidget *parent, cstr ktl_job, int flags);
 
-// Only delete. The first asks, and a no gives FINALIZE_REQUEST_REFUSED; the second is for callers that have
-// asked.
+// Only delete. A job whose pages are not there, or lie in a folder of another name, loses just its job file,
+// at once. The first two ask before, naming each job with its number of pages, and start on No unless all are
+// finalized; a no gives FINALIZE_REQUEST_REFUSED. The third is for callers that have asked.
 int tvk_delete_job(GtkWidget *parent, cstr ktl_job);
+int tvk_delete_jobs(GtkWidget *parent, const std::vector<std::string> &ktl_jobs);
 int tvk_delete_job2(GtkWidget *parent, cstr ktl_job);
-
-// The same question for any jobs: names each with its number of pages, and starts on No unless all of them
-// are finalized.
-bool tvk_confirm_delete(GtkWidget *parent, cstr question, const std::vector<std::string> &ktl_jobs);
 
 // Asks what is to become of the folder for a job's images when it holds files, when another job writes there
 // too, or when its disk seems to be missing. Notes the answer in the ticket.

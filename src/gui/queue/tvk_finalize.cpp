@@ -18,8 +18,10 @@
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
+#include "gui/toolkit/slow_work.h"
 
 #include <array>
+#include <fcntl.h>
 
 namespace {
 
@@ -30,6 +32,7 @@ public:
 
     void set_menu(cstr file);
     void look();
+    void set_after_queue(int mode);
     void clear_status() { tvk_status_put(status, " ", TVK_STATUS_DISPLAY | TVK_STATUS_IDLE); }
 
     GtkWidget *const status = tvk_status_new();
@@ -49,11 +52,16 @@ private:
     void row_changed(const finalize_row_t &row) override;
     void row_removed(const std::string &jobid) override;
     void job_failed(const finalize_row_t &row, int result) override;
+    void job_waits(const finalize_row_t &row) override;
     void ran_dry() override;
     void notice(const char *text, bool is_error) override;
 
     void add_signals();
     void tick();
+    void tick_when_home_answers();
+    void start_waiting();
+    bool refuse_to_steer();
+    void tell_of(const finalize_row_t &row, const std::string &text, unsigned kind);
     void present();
     void later(void (*f)(queue_view &));
     bool applies(int id) const;
@@ -63,9 +71,11 @@ private:
 
     void pause(const std::string &jobid) { queue.pause_job(jobid); }
     void start(const std::string &jobid) { queue.start_job(jobid); }
-    void abort(const std::string &jobid) { queue.abort_job(jobid); }
+    void abort(const std::string &jobid);
     void clear_list(const std::string &) { queue.clear_list(); }
     void remove(const std::string &jobid);
+    void tell_that_deletion_has_begun();
+    std::optional<bool> exists(const std::string &path);
     void show_log(const std::string &jobid);
     void open(const std::string &jobid);
 
@@ -78,8 +88,10 @@ private:
     std::array<ktl::weak<>, ACTIONS> popup_items_;
     ktl::weak<> log_window_;
     ktl::timer timer_;
-    std::string failed_job_; // that the status line tells of
-    bool wants_attention_ = false, is_spectator_ = false;
+    std::future<void> asked_home_;
+    std::string told_job_; // that the status line tells of
+    bool wants_attention_ = false;
+    std::optional<std::string> watched_host_; // whose queue this only shows; empty for this machine
 
 public:
     finalize_queue queue{*this}; // last, since it reports to the rest until it has gone
@@ -159,7 +171,7 @@ queue_view::queue_view(GtkWidget *widget) : widget_(widget) {
         finalize_read_properties(widget_);
         look();
         timer_.start(1000, [this] {
-            tick();
+            tick_when_home_answers();
             return true;
         });
     });
@@ -167,13 +179,10 @@ queue_view::queue_view(GtkWidget *widget) : widget_(widget) {
 }
 
 void queue_view::add_signals() {
-    after_queue.attach(widget_, status);
+    after_queue.attach(widget_, status, [this] { return refuse_to_steer(); });
     const status_func_t say = tvk_default_status_func(status);
     ktl::add_command(widget_, say, "signal-finalize-present", [this] { present(); });
-    ktl::add_command(widget_, say, "signal-finalize-start", [this] {
-        queue.start_auto = true;
-        tick();
-    });
+    ktl::add_command(widget_, say, "signal-finalize-start", [this] { start_waiting(); });
     ktl_script_signal_add(widget_, "signal-finalize-properties-changed",
                           [this] { finalize_read_properties(widget_); });
     ktl::add_command(widget_, say, "signal-finalize-properties", [this] {
@@ -197,13 +206,52 @@ void queue_view::set_menu(cstr file) {
 
 void queue_view::look() {
     queue.check_new_jobs();
-    if (std::exchange(is_spectator_, !queue.is_loaded()) == !queue.is_loaded())
+    const auto host = queue.is_loaded() ? std::nullopt : std::optional(queue.other_host());
+    if (std::exchange(watched_host_, host) == host)
         return;
-    if (is_spectator_)
-        tvk_status_put(status, lingo_get_string("finalize", "INFO: Another program runs the finalize queue."),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
+    update_actions();
+    if (host)
+        refuse_to_steer();
     else
         clear_status();
+}
+
+// What one can only do where the queue runs. True when that is elsewhere, and the status line then says so.
+bool queue_view::refuse_to_steer() {
+    if (!watched_host_)
+        return false;
+    tvk_status_put(status,
+                   watched_host_->empty()
+                       ? lingo_get_string("finalize", "INFO: Another program runs the finalize queue.")
+                       : lingo_sym_get_str({{"HOST", *watched_host_}}, "finalize",
+                                           "INFO: The finalize queue runs on the computer %HOST%."),
+                   TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
+    return true;
+}
+
+void queue_view::start_waiting() {
+    if (refuse_to_steer()) {
+        const ktl::weak<> alive = alive_;
+        if (watched_host_->empty()
+            || tvk_status_yes_no(
+                   widget_, icon_get("dlg_ask"),
+                   lingo_sym_get_str(
+                       {{"HOST", *watched_host_}}, "finalize",
+                       "The finalize queue runs on the computer %HOST%. Take it over? Answer Yes only when no program works on it there any more."),
+                   TVK_ANSWER_NO, TVK_ANSWER_NO)
+                   != TVK_ANSWER_YES
+            || !alive)
+            return;
+        queue.take_over();
+    }
+    queue.start_auto = true;
+    tick();
+}
+
+void queue_view::set_after_queue(int mode) {
+    after_queue.set(mode);
+    if (refuse_to_steer())
+        after_queue.call_off();
 }
 
 void queue_view::tick() {
@@ -211,6 +259,21 @@ void queue_view::tick() {
     queue.start_jobs();
     if (std::exchange(wants_attention_, false))
         present();
+}
+
+// The queue lies in the home, whose server may be dead. Another thread finds that out, not the one that owns
+// the windows.
+void queue_view::tick_when_home_answers() {
+    if (asked_home_.valid() && !ktl::is_done(asked_home_))
+        return;
+    asked_home_ =
+        ktl::run_aside([alive = alive_, file = gen_path({KTL_ENV->path_finalize_jobs, "job-list"})] {
+            ktl::unique_fd(tvk_open(file, O_RDONLY)); // which always asks the server
+            ktl::post_to_main_thread([alive] {
+                if (alive)
+                    view_of(alive.get())->tick();
+            });
+        });
 }
 
 void queue_view::present() {
@@ -240,12 +303,16 @@ void queue_view::ran_dry() {
 
 void queue_view::row_changed(const finalize_row_t &row) {
     list_.show(row);
+    if (row.jobid == told_job_ && row.status == FINALIZE_RUNNING) {
+        told_job_.clear();
+        clear_status();
+    }
     update_actions();
 }
 
 void queue_view::row_removed(const std::string &jobid) {
     list_.remove(jobid);
-    if (jobid == failed_job_)
+    if (jobid == told_job_)
         clear_status();
 }
 
@@ -256,8 +323,16 @@ void queue_view::job_failed(const finalize_row_t &row, int result) {
     if (by_program)
         reason.append(". ").append(
             lingo_get_string("finalize", "Its log tells why. Is there room on the destination's disk?"));
-    tvk_status_put(status, row.jobid + ": " + reason, TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
-    failed_job_ = row.jobid;
+    tell_of(row, reason, TVK_STATUS_ERROR);
+}
+
+void queue_view::job_waits(const finalize_row_t &row) {
+    tell_of(row, row.waits_for, TVK_STATUS_WARNING);
+}
+
+void queue_view::tell_of(const finalize_row_t &row, const std::string &text, unsigned kind) {
+    tvk_status_put(status, row.jobid + ": " + text, TVK_STATUS_DISPLAY | kind);
+    told_job_ = row.jobid;
     wants_attention_ = true;
 }
 
@@ -268,6 +343,8 @@ void queue_view::notice(const char *text, bool is_error) {
 
 bool queue_view::applies(int id) const {
     const finalize_row_t *row = queue.find(list_.selected());
+    if (watched_host_ && id != SHOW_LOG && id != OPEN)
+        return id == START && !watched_host_->empty();
     return !actions[id].states || (row && row->status & actions[id].states);
 }
 
@@ -282,6 +359,8 @@ void queue_view::run(int id) {
     if (id != CLEAR_LIST)
         after_queue.call_off();
     std::string jobid = list_.selected();
+    if (id == START && watched_host_)
+        return start_waiting();
     if (id == CLEAR_LIST || queue.find(jobid))
         std::invoke(actions[id].run, this, jobid);
 }
@@ -305,20 +384,49 @@ void queue_view::pop_up(guint button, guint32 time) {
     gtk_menu_popup(GTK_MENU(menu), nullptr, nullptr, nullptr, nullptr, button, time);
 }
 
+void queue_view::tell_that_deletion_has_begun() {
+    tvk_status_msg(
+        widget_, icon_get("dlg_error"),
+        lingo_get_string("finalize", "The deletion of this job has begun and can only be finished."));
+}
+
+void queue_view::abort(const std::string &jobid) {
+    if (!queue.abort_job(jobid))
+        tell_that_deletion_has_begun();
+}
+
 void queue_view::remove(const std::string &jobid) {
-    if (queue.find(jobid)->status == FINALIZE_DELETE_JOB)
+    const int state = queue.find(jobid)->status;
+    if (state == FINALIZE_DELETE_JOB)
         tvk_status_msg(widget_, icon_get("dlg_info"),
                        lingo_get_string("finalize", "INFO: ktl delete job, nothing to remove."));
-    else if (!queue.remove_job(jobid))
+    else if (queue.remove_job(jobid))
+        return;
+    else if (state == FINALIZE_WAIT)
+        tell_that_deletion_has_begun();
+    else
         tvk_status_msg(
             widget_, icon_get("dlg_error"),
             lingo_get_string("finalize",
                              "ERROR: Can't remove finalize job.\nPlease abort finalize job before."));
 }
 
+// None when the operator has been told that its server does not answer, or when he has closed the window.
+std::optional<bool> queue_view::exists(const std::string &path) {
+    const ktl::weak<> alive = alive_;
+    const std::optional<bool> found = ktl::ask_beside_main_loop([=] { return tvk_exists(path); });
+    if (!alive)
+        return std::nullopt;
+    if (!found)
+        tvk_status_put(
+            status, lingo_sym_get_str({{"PATH", path}}, "finalize", "The server of %PATH% does not answer."),
+            TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
+    return found;
+}
+
 void queue_view::show_log(const std::string &jobid) {
     std::string file = finalize_log_path(*queue.find(jobid));
-    if (file.empty())
+    if (file.empty() || !exists(file)) // else the log viewer tells what is wrong
         return;
     if (log_window_)
         gtk_widget_destroy(log_window_.get());
@@ -340,7 +448,9 @@ void queue_view::open(const std::string &jobid) {
         LogPrint(1, "tvk_finalize_open_cb: error open >%s<\n", finalize_marker_path(jobid, marker).c_str());
     else if (folder.empty())
         LogPrint(1, "tvk_finalize_open_cb: error read >FinalizeJob.ImagePath<\n");
-    else if (!tvk_exists(folder))
+    else if (const std::optional<bool> is_there = exists(folder); !is_there)
+        return;
+    else if (!*is_there)
         tvk_status_msg(widget_, icon_get("dlg_error"),
                        lingo_get_string("finalize", "ERROR: path does not exist."));
     else if (tvk_execute({"xdg-open", folder.starts_with('/') ? folder : "./" + folder}) != 0)
@@ -353,6 +463,8 @@ void queue_view::open(const std::string &jobid) {
 static void tvk_finalize_class_init(TvkFinalizeClass *klass) {
     ktl::class_state<TvkFinalize>(klass);
     GTK_OBJECT_CLASS(klass)->destroy = [](GtkObject *object) {
+        if (view_of(object) && KTL_ENV)
+            finalize_read_properties(GTK_WIDGET(object)); // another program may have changed them
         view_of(object).reset();
         GTK_OBJECT_CLASS(tvk_finalize_parent_class)->destroy(object);
     };
@@ -376,7 +488,7 @@ void tvk_finalize_set_start_auto(GtkWidget *finalize, bool on) {
 }
 
 void tvk_finalize_set_shutdown(GtkWidget *finalize, int mode) {
-    view_of(finalize)->after_queue.set(mode);
+    view_of(finalize)->set_after_queue(mode);
 }
 
 GtkWidget *tvk_finalize_get_status(GtkWidget *finalize) {

@@ -1,10 +1,8 @@
 // The tool's own scans, which end in its views.
 #include "gui/scan-tool/scan_tool_parts.h"
 
-#include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
-#include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "common/cfg_keys.h"
 #include "common/global_prop.h"
@@ -13,7 +11,6 @@
 #include "gui/settings/tvk_settings.h"
 
 #include <cstdio>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -23,9 +20,7 @@ namespace {
 
 // A view reads its files again when it is zoomed, so they leave the names that the next scan writes to.
 view_page_t sheet_files(const TvkScanTool *tool, int side) {
-    const std::string stem =
-        gen_path({tool->m.img_tmp_dir,
-                  format("scan-tool-%d-%s", getpid(), side == SCAN_TOOL_BACK ? "back" : "front")});
+    const std::string stem = tool->m.folder / (side == SCAN_TOOL_BACK ? "back" : "front");
     return {stem + ".preview", stem + ".image"};
 }
 
@@ -119,14 +114,6 @@ void follow_scanner(TvkScanTool *tool) {
 }
 
 } // namespace
-
-void remove_sheets(TvkScanTool *tool) {
-    for (int side : {SCAN_TOOL_FRONT, SCAN_TOOL_BACK}) {
-        const view_page_t files = sheet_files(tool, side);
-        tvk_unlink(files.preview);
-        tvk_unlink(files.image);
-    }
-}
 
 void add_scan_commands(TvkScanTool *tool) {
     using call_t = const script_signal_call_t &;

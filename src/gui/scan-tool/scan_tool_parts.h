@@ -19,7 +19,5 @@ void add_area_commands(TvkScanTool *tool);
 
 // Lets the buttons and menu entries follow the areas of the active view.
 void show_area_state(TvkScanTool *tool);
-// Deletes the files that the views show.
-void remove_sheets(TvkScanTool *tool);
 
 } // namespace ktl::scan_tool

@@ -107,7 +107,7 @@ void lay_out(TvkScanTool *self) {
     GtkWidget *sides = ktl::row({ktl::grow(m.views[SCAN_TOOL_FRONT]), ktl::grow(m.views[SCAN_TOOL_BACK])});
     gtk_box_set_homogeneous(GTK_BOX(sides), TRUE);
     ktl::pack(GTK_WIDGET(self), {menu, m.tool_ctrl, m.settingsWin, ktl::grow(sides), m.key_hbox,
-                                 ktl::row({ktl::padded(m.tool_status, 6, 0), ktl::grow(m.statusWin)})});
+                                 ktl::row({ktl::grow(m.statusWin), ktl::padded(m.tool_status, 6, 0)})});
 }
 
 void add_program_commands(TvkScanTool *self) {
@@ -141,7 +141,6 @@ void destroy(TvkScanTool *self) {
     script_module_set_skv_par(nullptr, SCRIPT_SLOT_TOOL);
     m.scanner->stop_and_wait();
     m.hotkeys->set_table(nullptr);
-    remove_sheets(self);
     LogPrint(1, "tvk_scan_tool_destroy: exit\n");
 }
 
@@ -157,6 +156,7 @@ static void tvk_scan_tool_init(TvkScanTool *self) {
     m.accel_group = ktl::ref<GtkAccelGroup>::adopt(gtk_accel_group_new());
     lay_out(self);
     m.scanner.emplace(m.statusWin, GLOBAL_SCAN_TOOL, "scan-tool-");
+    skv_scan_set_tmp_dir(m.scanner->engine(), m.folder.path());
     m.hotkeys.emplace(*m.scanner, m.statusWin, m.key_hbox, HOTKEY_APP_TOOL);
     ktl::connect(self, "destroy", nullptr, [self] { destroy(self); });
     m.skv_par.attach(GTK_WIDGET(self), [self] { follow_settings(self); });
@@ -184,11 +184,6 @@ void tvk_scan_tool_setup(TvkScanTool *tool, cstr host, cstr proxy) {
     if (!host.empty())
         title += " - " + host.str();
     gtk_window_set_title(GTK_WINDOW(m.mainWin.get()), ktl::valid_utf8(title).c_str());
-}
-
-void tvk_scan_tool_set_tmp_dir(TvkScanTool *tool, cstr dir) {
-    tool->m.img_tmp_dir = dir.str();
-    skv_scan_set_tmp_dir(tool->m.scanner->engine(), dir);
 }
 
 void tvk_scan_tool_set_skv_par(TvkScanTool *tool, std::shared_ptr<skv_par_t> par) {

@@ -4,6 +4,7 @@
 // who asks it for their parameter lines. Its commands are the "signal-tool-" signals. For the main thread.
 #pragma once
 
+#include "common/work_folder.h"
 #include "gui/parameters/par_binding.h"
 #include "gui/scanning/window_hotkeys.h"
 #include "gui/scanning/window_scanner.h"
@@ -36,7 +37,7 @@ struct TvkScanTool {
         scan_tool_owner_t owner;
         std::optional<ktl::window_scanner> scanner; // there from the construction on
         std::optional<ktl::window_hotkeys> hotkeys;
-        std::string img_tmp_dir;
+        ktl::work_folder folder; // of the sheets, as long as they are shown
 
         ktl::par_binding skv_par;
         bool rescan = false;      // the scanner delivers the sheet that it holds
@@ -56,8 +57,6 @@ GType tvk_scan_tool_get_type();
 GtkWidget *tvk_scan_tool_new(GtkWidget *mainWin);
 // Names its scanner, also in the title. The pointer then changes areas.
 void tvk_scan_tool_setup(TvkScanTool *tool, cstr host, cstr proxy);
-// Where the sheets lie for as long as they are shown.
-void tvk_scan_tool_set_tmp_dir(TvkScanTool *tool, cstr dir);
 // The settings of its scans, which it shares with its owner; null for none.
 void tvk_scan_tool_set_skv_par(TvkScanTool *tool, std::shared_ptr<skv_par_t> par);
 // Stays off for a scanner that has no second side.

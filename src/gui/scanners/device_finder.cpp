@@ -67,10 +67,6 @@ auto &state(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_device_finder_get_type(), TvkDeviceFinder)->m;
 }
 
-std::string undo_file() {
-    return gen_path({KTL_ENV->path_tmp, "scanner-dialog-undo"});
-}
-
 std::optional<std::string> selected_id(TvkDeviceFinder *self) {
     std::optional<row_t> row = self->m.list.first_selected();
     return row ? std::optional(self->m.list.text(*row, COL_SCANNER_ID)) : std::nullopt;
@@ -90,14 +86,19 @@ void add_scanner(TvkDeviceFinder *self, const std::string &id) {
         show_scanner(self, self->m.list.append({}), scanner);
 }
 
-void fill(TvkDeviceFinder *self) {
-    self->m.list.clear();
+std::vector<std::string> known_scanners() {
     std::vector<std::string> ids =
         dir_list_stored(KTL_ENV->path_cfg_scanner).value_or(std::vector<std::string>());
+    std::erase_if(ids,
+                  [](const std::string &id) { return ktl::scanner_file(id) == KTL_ENV->file_scanner_list; });
     std::ranges::sort(ids);
-    for (const std::string &id : ids)
-        if (ktl::scanner_file(id) != KTL_ENV->file_scanner_list)
-            add_scanner(self, id);
+    return ids;
+}
+
+void fill(TvkDeviceFinder *self) {
+    self->m.list.clear();
+    for (const std::string &id : known_scanners())
+        add_scanner(self, id);
 }
 
 // A file that is gone stays so.
@@ -111,12 +112,18 @@ void store_quick_select(TvkDeviceFinder *self, row_t row) {
     tvk_error_box(self, lingo_get_string("scanner-edit", "ERROR: open scanner definition file"));
 }
 
-// For the scanner combos, which are told.
+// For the scanner combos, which are told. Other programs may have added scanners since the list was filled.
 void write_quick_select_list(const ktl::list_view &list) {
     std::vector<std::string> ids;
     for (row_t row : list.rows())
-        if (std::string id = list.text(row, COL_SCANNER_ID); ktl_scanner_cfg_read_file(nullptr, id).qs)
+        ids.push_back(list.text(row, COL_SCANNER_ID));
+    for (const std::string &id : known_scanners())
+        if (!std::ranges::count(ids, id))
             ids.push_back(id);
+    std::erase_if(ids, [](const std::string &id) {
+        const ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(nullptr, id);
+        return !scanner.qs || scanner.hidden;
+    });
     ids.resize(QUICK_SELECT_PLACES);
     int error = ktl::update_shared_cfg([&ids](int mode) {
         std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(KTL_ENV->file_scanner_list, mode);
@@ -158,7 +165,7 @@ void remove(TvkDeviceFinder *self) {
                != TVK_ANSWER_YES)
         return;
     m.actions.erase(*id);
-    if (tvk_move_file(ktl::scanner_file(id), undo_file()) != 0)
+    if (tvk_move_file(ktl::scanner_file(id), self->m.removed / "scanner") != 0)
         return tvk_error_box(self, lingo_get_string("device-finder", "ERROR: remove scanner definition"));
     if (std::optional<row_t> row = m.list.find(COL_SCANNER_ID, id))
         m.list.remove(*row);
@@ -167,7 +174,7 @@ void remove(TvkDeviceFinder *self) {
 
 void undo(TvkDeviceFinder *self) {
     std::string id = ktl::unused_scanner_id();
-    if (tvk_move_file(undo_file(), ktl::scanner_file(id)) != 0)
+    if (tvk_move_file(self->m.removed / "scanner", ktl::scanner_file(id)) != 0)
         return tvk_error_box(self, lingo_get_string("device-finder", "ERROR: restore scanner definition"));
     add_scanner(self, id);
     gtk_widget_set_sensitive(self->m.button_undo, FALSE);
@@ -252,6 +259,15 @@ static void tvk_device_finder_init(TvkDeviceFinder *self) {
     add_buttons(self, is_expert);
     if (is_expert)
         add_expert_actions(self);
+    // The rows have as many buttons each, so they end alike.
+    auto widths = ktl::ref<GtkSizeGroup>::adopt(gtk_size_group_new(GTK_SIZE_GROUP_HORIZONTAL));
+    for (GtkWidget *row : {areas.button_area, areas.button_area2, areas.button_area3})
+        gtk_container_foreach(
+            GTK_CONTAINER(row),
+            [](GtkWidget *button, gpointer group) {
+                gtk_size_group_add_widget(static_cast<GtkSizeGroup *>(group), button);
+            },
+            widths.get());
     setup_button_states(self);
     ktl::connect(self, "show", self, [self] { fill(self); });
     // However it is left, or the combos would miss what was changed.

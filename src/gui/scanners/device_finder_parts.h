@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/text/lingo.h"
+#include "common/work_folder.h"
 #include "gui/dialog/list_view.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/scanners/scanner_action.h"
@@ -12,6 +13,7 @@ struct TvkDeviceFinder {
     struct {
         ktl::list_view list;
         GtkWidget *button_undo;
+        ktl::work_folder removed;                   // the last scanner, for "Undo"
         std::vector<GtkWidget *> for_one, for_some; // buttons that need so many selected rows
         bool standalone;
         std::optional<std::string> id; // of the scanner chosen

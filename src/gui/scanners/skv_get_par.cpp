@@ -152,13 +152,12 @@ scanner_settings fetch(ktl::weak<> status, cstr host, cstr proxy, tvk_skv_t *giv
     };
 
     scanner_settings settings;
-    if (!ask("skv_open", [&] { code = skv_open(skv); }) || !skv->open)
-        return {};
-    bool is_whole = ask("skv_par_get", [&] {
-        settings.model = ask_for_model(*skv);
-        code = skv_par_get_all_ext(skv, settings.set, 1);
-    });
-    if (!given) // also after a failure, or the scanner would stay in use
+    const bool is_whole =
+        ask("skv_open", [&] { code = skv_open(skv); }) && skv->open && ask("skv_par_get", [&] {
+            settings.model = ask_for_model(*skv);
+            code = skv_par_get_all_ext(skv, settings.set, 1);
+        });
+    if (!given) // also after a failure, or when the operator gave up: the scanner would stay in use
         ktl::wait_for_scanner(status.get(), *skv, [skv] { skv_close(skv); });
     if (!is_whole || !settings.set)
         return {};

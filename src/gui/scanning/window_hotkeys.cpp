@@ -36,9 +36,8 @@ void window_hotkeys::set_table(std::shared_ptr<hotkey_t> table) {
     print_into_editor(*table, editor_);
 }
 
-void window_hotkeys::set_file(cstr file, cstr tmp_file) {
+void window_hotkeys::set_file(cstr file) {
     file_ = file.str();
-    tmp_file_ = tmp_file.str();
     load(file_);
 }
 
@@ -53,8 +52,7 @@ void window_hotkeys::edit(GtkWidget *owner, const char *name) {
     if (editor_)
         gtk_window_present(GTK_WINDOW(editor_.get()));
     else if (has_file())
-        editor_ = edit_hotkeys(
-            owner, {app_, name, file_, tmp_file_, [this](const std::string &file) { load(file); }});
+        editor_ = edit_hotkeys(owner, {app_, name, file_, [this](const std::string &file) { load(file); }});
 }
 
 } // namespace ktl

@@ -22,8 +22,8 @@ public:
     void set_table(std::shared_ptr<hotkey_t> table);
     hotkey_t *table() const { return scanner_.hotkey.get(); }
 
-    // Reads the file, which has a working copy while it is edited. The keys stay when it cannot be read.
-    void set_file(cstr file, cstr tmp_file);
+    // The keys stay when it cannot be read.
+    void set_file(cstr file);
     bool has_file() const { return !file_.empty(); }
 
     // Opens or raises the editor, whose place is kept under `name`. Nothing happens without a file.
@@ -35,7 +35,7 @@ private:
     window_scanner &scanner_;
     GtkWidget *const status_, *const row_;
     const int app_;
-    std::string file_, tmp_file_;
+    std::string file_;
     weak<> buttons_, editor_;
 };
 

@@ -3,8 +3,10 @@
 #include "base/core/log.h"
 #include "base/core/numbers.h"
 #include "base/text/lingo.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "common/ktl_scanner_cfg.h"
 #include "common/model_cfg.h"
 #include "common/modes.h"
 #include "common/status_str.h"
@@ -32,6 +34,7 @@ window_scanner::window_scanner(GtkWidget *status, std::uint32_t running_bit, cst
     skv_scan_set_pedantic(engine(), global_prop.pedantic);
     skv_scan_set_prefix(engine(), prefix);
     set_reporting_callbacks();
+    set_sheet_callbacks();
 }
 
 window_scanner::~window_scanner() {
@@ -45,11 +48,17 @@ void window_scanner::set_reporting_callbacks() {
         skv_scan_set_callback(engine(), slot, std::move(callback));
     };
     set(SKV_STATUS_FUNC, [this](tvk_skv_scan_t &scan) { return report_status(scan); });
-    set(SKV_WARNING_FUNC, [this](tvk_skv_scan_t &scan) { return report_problem(scan, false); });
+    set(SKV_WARNING_FUNC, [this](tvk_skv_scan_t &scan) {
+        const std::string text = skv_scan_warnings_text(scan, status_text);
+        LogPrint(1, "scan_warning_func: code %d %s\n", scan.error.load(), text.c_str());
+        tell(text, popup | TVK_STATUS_WARNING);
+        return 0;
+    });
     set(SKV_ERROR_FUNC, [this](tvk_skv_scan_t &scan) {
         post(signal_hotkey_set_stop);
-        if (finish_work())
-            report_problem(scan, true);
+        lost_page_ = !finish_work();
+        if (!lost_page_)
+            report_error(scan);
         return 0;
     });
     for (auto [slot, code] : {std::pair{SKV_BATCH_DELAY_FUNC, STATUS_BATCH_DELAY},
@@ -59,19 +68,46 @@ void window_scanner::set_reporting_callbacks() {
             return 0;
         });
     set(SKV_STOP_FUNC, [this](tvk_skv_scan_t &) {
-        finish_work();
+        lost_page_ = !finish_work() || lost_page_;
         // The thread does not wait for this, so that whoever waits for the thread never waits for himself.
         post([this] { finish_after_input(); });
         return 0;
     });
 }
 
-int window_scanner::report_status(tvk_skv_scan_t &scan) {
-    if (paused_)
-        LogPrint(1, "SCAN_CB: scan_status_func: Pause\n");
-    while (paused_ && scan.active && !global_prop.ktl_exit && !scan.stop.wait_for(50ms)) {
+void window_scanner::set_sheet_callbacks() {
+    const auto refuse = [](tvk_skv_scan_t &scan) { return scan.error = SKV_API_ERR_INTERUPTED; };
+    skv_scan_set_callback(engine(), SKV_GET_PAR,
+                          [this](tvk_skv_scan_t &scan) { return wait_while_paused(scan); });
+    skv_scan_set_callback(engine(), SKV_SCAN_SEQ_START_FUNC, [=, this](tvk_skv_scan_t &scan) {
+        if (!begin_sheet(scan))
+            return refuse(scan);
+        sheet_ = scan.mode & SKV_MODE_SCAN ? sheet::awaited : sheet::taken;
+        return 0;
+    });
+    skv_scan_set_callback(engine(), SKV_SCAN_SEQ_END_FUNC, [=, this](tvk_skv_scan_t &scan) {
+        if (!end_sheet(scan))
+            return refuse(scan);
+        sheet_ = sheet::none;
+        return 0;
+    });
+}
+
+int window_scanner::wait_while_paused(tvk_skv_scan_t &scan) {
+    if (!paused_)
+        return 0;
+    LogPrint(1, "SCAN_CB: scan_status_func: Pause\n");
+    // A gentle stop lets a single scan bring its page.
+    const auto is_over = [&scan] { return scan.batch_stop && scan.scan_count > SCAN_COUNT_SINGLE; };
+    while (paused_ && !is_over() && !global_prop.ktl_exit && !scan.stop.wait_for(50ms)) {
     }
+    return is_over() || scan.stop.is_set();
+}
+
+int window_scanner::report_status(tvk_skv_scan_t &scan) {
     const int status = scan.status;
+    if (status == SKV_STATUS_SCANNED && sheet_ == sheet::awaited)
+        sheet_ = sheet::taken;
     const bool scanner_is_slow = status == SKV_STATUS_SCAN_AGAIN,
                needs_operator = status == SKV_STATUS_CONFIRM_1 || status == SKV_STATUS_CONFIRM_2;
     tell(status_text(tvk_skv_scan_to_ktl_stat(status)), scanner_is_slow ? info
@@ -81,21 +117,28 @@ int window_scanner::report_status(tvk_skv_scan_t &scan) {
     return 0;
 }
 
-// Not 0 when the scan was stopped by somebody, which is no news to confirm.
-int window_scanner::report_problem(tvk_skv_scan_t &scan, bool is_error) {
+void window_scanner::report_error(const tvk_skv_scan_t &scan) {
     const int code = scan.error;
     std::string text = status_text(code);
-    LogPrint(1, "scan_%s_func: code %d %s\n", is_error ? "error" : "warning", code, text.c_str());
-    if (code == SKV_API_ERR_INTERUPTED || code == SKV_ERR_STOP_PRESSED) {
-        tell(text, info);
-        return 1;
-    }
-    const bool from_scanner = is_error
-                                  ? code == SKV_ERR_ERR_SCANNER
-                                  : code != SKV_API_ERR_TIFF_TRUNCATED && code != SKV_API_ERR_JPEG_TRUNCATED;
-    tell(from_scanner ? skv_scan_build_status_text(&scan, text) : text,
-         popup | (is_error ? TVK_STATUS_ERROR : TVK_STATUS_WARNING));
-    return 0;
+    LogPrint(1, "scan_error_func: code %d %s\n", code, text.c_str());
+    if (code == SKV_API_ERR_INTERUPTED || code == SKV_ERR_STOP_PRESSED) // no news to confirm
+        return tell(text, info);
+    if (code == SKV_ERR_ERR_SCANNER)
+        text = skv_scan_build_status_text(&scan, text);
+    if (const std::string advice = what_to_repeat(); !advice.empty())
+        text += '\n' + advice;
+    tell(text, popup | TVK_STATUS_ERROR);
+}
+
+// For the operator, when a run has ended before all was stored that it scanned.
+std::string window_scanner::what_to_repeat() const {
+    if (sheet_ == sheet::none && !lost_page_)
+        return "";
+    // The scanner may have waited for its start button only. And behind a lost sheet none is stored.
+    const bool is_doubtful =
+        lost_page_ || (sheet_ == sheet::awaited && engine_->scan_count > SCAN_COUNT_SINGLE);
+    return is_doubtful ? lingo_get_string("scan_status", "Sheets that are missing must be scanned again")
+                       : lingo_get_string("scan_status", "This sheet must be scanned again");
 }
 
 void window_scanner::post(std::function<void()> func) {
@@ -153,6 +196,14 @@ bool window_scanner::start(unsigned mode, int scan_count) {
     skv_scan_set_scan_count(engine(), scan_count);
     (model_cfg.refresh_scanner_viewer ? skv_scan_set_flags : skv_scan_clr_flags)(engine(),
                                                                                  SKV_SCAN_REFRESH_VIEWER);
+    const ktl_scanner_cfg_t scanner =
+        ktl_scanner_cfg_read_file(nullptr, ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, ""));
+    if (scanner.host == skv_scan_get_host(engine()))
+        skv_scan_set_hardware(engine(), {scanner.mac, scanner.mac2});
+    else
+        skv_scan_set_hardware(engine(), {});
+    sheet_ = sheet::none;
+    lost_page_ = false;
     run_ = running_ = std::make_shared<char>();
     if (int error = skv_scan_start(engine(), 0, mode)) {
         running_.reset();
@@ -180,8 +231,13 @@ void window_scanner::finish_after_input() {
 void window_scanner::finish() {
     running_.reset();
     global_flags.flags &= ~running_bit_;
-    tvk_status_put(status_, lingo_get_string("scan_status", "Ready"),
-                   TVK_STATUS_DISPLAY | TVK_STATUS_IDLE | TVK_STATUS_ANIMATE_OFF);
+    std::string text = lingo_get_string("scan_status", "Ready");
+    const std::string advice = what_to_repeat();
+    if (!advice.empty())
+        text += ". " + advice;
+    tvk_status_put(status_, text,
+                   TVK_STATUS_DISPLAY | TVK_STATUS_ANIMATE_OFF
+                       | (advice.empty() ? TVK_STATUS_IDLE : TVK_STATUS_WARNING));
     ktl_script_change_state("state-scan-ready");
     if (const auto then = stopped) // which may end the owner
         then();
@@ -189,7 +245,7 @@ void window_scanner::finish() {
 
 void window_scanner::stop() {
     skv_scan_stop(engine());
-    signal_hotkey_set_stop();
+    signal_hotkey_stop_others(); // "signal-stop" ends all of them
 }
 
 void window_scanner::soft_stop() {
@@ -198,8 +254,7 @@ void window_scanner::soft_stop() {
 }
 
 void window_scanner::batch_stop() {
-    if (engine_->scan_count > SCAN_COUNT_SINGLE) // or a scan that has just begun would bring no page
-        skv_scan_batch_stop(engine());
+    skv_scan_batch_stop(engine());
 }
 
 void window_scanner::stop_and_wait() {

@@ -1,7 +1,8 @@
 // A scan engine that belongs to a window: the main window, the capture pad or the scan tool.
 //
-// It tells the operator of progress, delays, warnings and errors, switches the program's state and its bit of
-// global_flags, and ends the engine without a hang. The owner adds what becomes of the pages:
+// It tells the operator of progress, delays, warnings and errors, and of a sheet that has to be scanned
+// again; it switches the program's state and its bit of global_flags, and ends the engine without a hang. The
+// owner adds what becomes of the pages:
 //
 //     m.scanner.emplace(m.status, GLOBAL_SCAN_PAD, "capture-pad-");
 //     m.scanner->on_main(SKV_AFTER_IMAGE_FUNC, [self](tvk_skv_scan_t &scan) { return show(self, scan); });
@@ -45,9 +46,13 @@ public:
     // On the scan thread when the run ends, before an error is told: waits for the owner's work beside the
     // scan. False when that failed and said so; the engine's error, most likely the same, is then left out.
     std::function<bool()> finish_work = [] { return true; };
+    // On the scan thread too, for each sheet: before it is scanned, and when all its images have come. False
+    // ends the scan without the sheet.
+    std::function<bool(tvk_skv_scan_t &)> begin_sheet = [](auto &) { return true; }, end_sheet = begin_sheet;
     // A slot of the engine that runs on the main thread while the scan waits; it ends the scan when the
     // program ends first. It must not wait for the operator, nor run a loop in another way. Slots for the
-    // scan thread are set at the engine. Start, stop, status, warning, error and the delays are taken.
+    // scan thread are set at the engine. Start, stop, status, warning, error, the delays and those for a
+    // whole sheet are taken.
     void on_main(int slot, skv_scan_callback_t callback);
     // For the scan thread: shows a text, and with TVK_STATUS_POPUP_OK waits until it is confirmed or the
     // owner ends the scan.
@@ -64,21 +69,24 @@ public:
     void set_page_info(cstr application);
     // False, and the operator is told, when it did not start.
     bool start(unsigned mode, int scan_count);
-    // Holds the scan at its next step.
+    // Holds the scan before its next sheet: a session that lapses meanwhile then costs nothing.
     void set_paused(bool paused) { paused_ = paused; }
 
     // Both end the hotkey commands too, and return at once.
     void stop();
     void soft_stop(); // the images that the scanner has still come
-    // Ends a batch after the scan that runs; a single scan ends by itself.
+    // Ends after the sheet that is being scanned.
     void batch_stop();
     // Stops, and runs the main loop until `stopped` has come. Hold a reference to the owner.
     void stop_and_wait();
 
 private:
     void set_reporting_callbacks();
+    void set_sheet_callbacks();
+    int wait_while_paused(tvk_skv_scan_t &scan);
     int report_status(tvk_skv_scan_t &scan);
-    int report_problem(tvk_skv_scan_t &scan, bool is_error);
+    void report_error(const tvk_skv_scan_t &scan);
+    std::string what_to_repeat() const;
     void post(std::function<void()> func);
     void finish_after_input();
     void finish();
@@ -90,6 +98,9 @@ private:
     std::weak_ptr<void> run_;       // the same, for the scan thread
     std::atomic<int> ending_ = 0;
     std::atomic<bool> paused_ = false;
+    enum class sheet { none, awaited, taken }; // by the scanner; none also when all its images have come
+    std::atomic<sheet> sheet_ = sheet::none;
+    std::atomic<bool> lost_page_ = false; // finish_work failed
 };
 
 } // namespace ktl

@@ -4,6 +4,7 @@
 #include "base/files/path.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "gui/signals/key_press.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/widget.h"
@@ -95,9 +96,10 @@ void ktl_script_check_add_key(const ktl_script_item_t &item, cstr signal) {
     bool own = !ktl_script_get_int(item, "hotkey_enable", 1);
     guint key = own ? ktl_script_get_uint(item, "key").value_or(0) : properties.key;
     int modifier = own ? ktl_script_get_int(item, "modifier", 0) : properties.modifier;
+    const ktl::key_press press = ktl::key_press{key, unsigned(modifier)}.plain();
     if (key)
-        gtk_widget_add_accelerator(item.widget, "activate", item.script->accel_group, key,
-                                   GdkModifierType(modifier & GDK_MODIFIER_MASK), GTK_ACCEL_VISIBLE);
+        gtk_widget_add_accelerator(item.widget, "activate", item.script->accel_group, press.key,
+                                   GdkModifierType(press.state), GTK_ACCEL_VISIBLE);
 }
 
 std::optional<std::string> ktl::shown_text(const ktl_script_item_t &item, cstr id) {

@@ -11,6 +11,7 @@
 #include "common/share_folders.h"
 #include "gui/script/builder_helpers.h"
 #include "gui/script/signal_control.h"
+#include "gui/signals/hotkey.h"
 #include "gui/signals/modes_check.h"
 #include "gui/signals/signal_record.h"
 #include "gui/toolkit/layout.h"
@@ -37,6 +38,7 @@ struct selector_kind {
     std::string (*first_value)(); // to show in a new list
     std::string (*current_value)();
     void (*store)(const std::string &value);
+    bool (*refuses)() = nullptr; // a choice that could not be used now, after telling why
 };
 
 choices sorted(choices rows) {
@@ -155,7 +157,12 @@ constexpr selector_kind scanner_kind{
     .list = list_scanners,
     .first_value = [] { return ktl_env_cfg_get_str(nullptr, cfg_key::last_scanner_id, no_scanner); },
     .current_value = [] { return ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, no_scanner); },
-    .store = store_scanner};
+    .store = store_scanner,
+    .refuses =
+        [] {
+            const bool scan = ktl_script_signal_get_current_state() == SCRIPT_SIGNAL_STATE_SCAN_ACTIVE;
+            return misc_check_scan_hotkey_active(nullptr, scan, SIGNAL_FROM_HOTKEY);
+        }};
 
 // The state and behaviour of all three classes.
 class selector {
@@ -185,6 +192,7 @@ void selector::init(GtkWidget *box, const selector_kind &kind) {
     combo_ = GTK_COMBO_BOX_TEXT(combo);
     gtk_widget_set_size_request(combo, 132, -1);
     gtk_combo_box_set_focus_on_click(GTK_COMBO_BOX(combo), FALSE);
+    ktl::ignore_wheel(combo);
     GtkWidget *holder = ktl::own_height(combo);
     gtk_alignment_set_padding(GTK_ALIGNMENT(holder), 0, 0, 3, 3);
     gtk_widget_show_all(holder);
@@ -239,7 +247,13 @@ void selector::changed() {
     int row = gtk_combo_box_get_active(GTK_COMBO_BOX(combo_));
     if (lock_ || row < 0)
         return;
-    ktl::ref combo(combo_);
+    const ktl::ref combo(combo_);
+    const ktl::ref box(box_);
+    if (ktl::weak shown(combo_); kind_->refuses && kind_->refuses()) {
+        if (shown)
+            select(kind_->current_value());
+        return;
+    }
     lock_ = true;
     kind_->store(rows_[std::size_t(row)].value);
     ktl_script_signal_send(kind_->changed_signal, kind_->changed_msg, {.src = box_});

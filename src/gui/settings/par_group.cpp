@@ -21,7 +21,6 @@ struct window_t {
     const char *name;
     lingo_text title;
     const char *order;
-    bool present_only = false; // while it is open, its button only raises it
     bool search = false;
 };
 
@@ -36,17 +35,16 @@ constexpr window_t crop_window = {
     "setting tr_fillmode setting leading_edge setting trailing_edge setting left_edge setting right_edge "
     "setting edge_unit"};
 constexpr window_t split_window = {"TvkSplitPar", lingo_text("split", "Splitting Parameters"),
-                                   "setting splitting_startpage", true};
+                                   "setting splitting_startpage"};
 constexpr window_t book_window = {
     "TvkBookFold", lingo_text("bookfold", "Bookfold Parameters"),
     "setting bfc_threshold setting bfc_topmargin setting bfc_bottommargin setting bfc_leftmargin "
     "setting bfc_rightmargin setting bfc_bcorr setting bfc_retouchshadow setting bfc_retouchpattern "
     "setting bfc_leftcenter setting bfc_rightcenter setting autoformat_docsize setting bfc_surfaceproperties "
     "setting tr_removalmode setting tr_removalleft setting tr_removalright setting tr_removalheight "
-    "setting tr_fillmode",
-    true};
+    "setting tr_fillmode"};
 constexpr window_t focus_window = {"TvkBookFold", lingo_text("fixed_focus", "Fixed Focus Parameters"),
-                                   "setting docheight", true, true};
+                                   "setting docheight", true};
 
 struct choice_t {
     const char *value;
@@ -90,7 +88,7 @@ struct group_t {
     const char *setting;
     std::span<const choice_t> choices;
     const char *released = nullptr; // the value when no button is pressed; none where one always is
-    bool checks_rights = true;
+    bool checks_rights = true; // else it stays usable where the setting itself is not, to lead out of there
     bool closes_user_format = false;
     lingo_text slider; // the tooltip of the slider that stands in where the setting is a range
 };
@@ -164,6 +162,8 @@ void show_setting(TvkParGroup *self) {
         tvk_set_skv_par(m.slider, as_slider ? m.par.shared() : nullptr);
     if (entry && m.group->checks_rights)
         tvk_settings_check_sensitive(GTK_WIDGET(self), *entry);
+    else if (entry)
+        gtk_widget_set_sensitive(GTK_WIDGET(self), !tvk_settings_is_locked(*entry));
     ktl::set_shown(GTK_WIDGET(self), any);
     gtk_tool_item_rebuild_menu(&self->parent);
 }
@@ -210,7 +210,7 @@ void clicked(TvkParGroup *self, const choice_t &choice, bool pressed) {
     if (m.group->closes_user_format)
         m.close_user_format();
     const skv_par_entry_t *entry = m.par.entry(m.group->setting);
-    if (entry && !(choice.window && choice.window->present_only && m.windows[choice.window])) {
+    if (entry) {
         write_choice(self, *entry, choice, pressed);
         m.par.update();
     }

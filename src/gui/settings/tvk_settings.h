@@ -54,6 +54,6 @@ int tvk_settings_set_func(GtkWidget *settings, int typ, tvk_settings_cb_t func);
 // Opens or raises the window with all settings, laid out by `order` if there is one; or closes it.
 void tvk_settings_parbox(GtkWidget *settings, cstr order, bool enable);
 
-// Sensitive and insensitive, as during a batch.
+// They switch the bar's sensitivity, as during a batch; it stays on the screen.
 void tvk_settings_show(GtkWidget *settings);
 void tvk_settings_hide(GtkWidget *settings);

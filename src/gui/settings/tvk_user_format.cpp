@@ -5,6 +5,7 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "common/status_str.h"
+#include "common/work_folder.h"
 #include "gui/settings/settings_state.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
@@ -17,6 +18,7 @@ struct TvkUserFormat {
     struct {
         GtkWidget *view, *status;
         std::shared_ptr<tvk_skv_scan_t> skv_scan;
+        ktl::work_folder folder; // of its scans
     } m;
 };
 using TvkUserFormatClass = TvkTopClass;
@@ -100,7 +102,7 @@ static void tvk_user_format_init(TvkUserFormat *self) {
     m.skv_scan = skv_scan_new(nullptr, nullptr, nullptr);
     skv_scan_set_customer_flags(m.skv_scan.get(), KTL_ENV->skv_customer_flags);
     skv_scan_set_pedantic(m.skv_scan.get(), global_prop.pedantic);
-    skv_scan_set_tmp_dir(m.skv_scan.get(), KTL_ENV->path_tmp);
+    skv_scan_set_tmp_dir(m.skv_scan.get(), m.folder.path());
     skv_scan_set_prefix(m.skv_scan.get(), "user-format-");
     skv_scan_clr_flags(m.skv_scan.get(), 1); // the scanner's own screen is not to show this scan
     follow_scan(m.skv_scan.get(), self);

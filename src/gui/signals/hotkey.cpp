@@ -4,6 +4,7 @@
 #include "base/core/log.h"
 #include "base/text/lingo.h"
 #include "common/global_prop.h"
+#include "gui/signals/key_press.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/tvk_status.h"
@@ -20,18 +21,40 @@ bool program_runs() {
     return global_flags.flags & GLOBAL_HOTKEY;
 }
 
-bool run_binding(hotkey_t &hotkey, unsigned keyval, unsigned state) {
-    auto found = std::ranges::find_if(
-        hotkey.list_key, [&](const auto &each) { return each->key == keyval && each->state == state; });
-    if (found == hotkey.list_key.end())
-        return false;
-    std::shared_ptr<hotkey_key_t> key = *found;
+// A peer's press names its binding exactly.
+std::shared_ptr<hotkey_key_t> find_binding(const hotkey_t &hotkey, const GdkEventKey &event) {
+    std::vector<ktl::key_press> presses;
+    for (const auto &each : hotkey.list_key)
+        presses.push_back({each->key, each->state});
+    const ktl::key_press pressed{event.keyval, event.state};
+    if (auto exact = std::ranges::find(presses, pressed); !event.hardware_keycode && exact != presses.end())
+        return hotkey.list_key[exact - presses.begin()];
+    const auto found = ktl::binding_of(presses, pressed);
+    return found ? hotkey.list_key[*found] : nullptr;
+}
+
+void run_binding(hotkey_t &hotkey, hotkey_key_t &key) {
     hotkey_title(hotkey, true);
     hotkey_printf(hotkey, "test hotkey stop execute start\n");
-    hotkey_execute(hotkey, *key);
+    hotkey_execute(hotkey, key);
     hotkey_printf(hotkey, "test hotkey stop execute end\n");
     hotkey_title(hotkey, false);
-    return true;
+}
+
+void compile(const hotkey_t &hotkey, hotkey_key_t &key) {
+    if (key.signal_hotkey)
+        return;
+    key.signal_hotkey = signal_hotkey_new(key.name);
+    std::vector<std::string> statements = convert_hotkey_to_signal(key.str, hotkey.app, &key.unknown);
+    convert_hotkey_print_list(stdout, statements, key.name);
+    signal_hotkey_parse_str(*key.signal_hotkey, convert_hotkey_gen_str(statements));
+}
+
+bool scans(const hotkey_t &hotkey, hotkey_key_t &key) {
+    compile(hotkey, key);
+    return std::ranges::any_of(key.signal_hotkey->instr, [](const signal_hotkey_instr_t &instr) {
+        return instr.cmd == SIGNAL_HOTKEY_CMD_SIGNAL && script_signal_starts_scan(instr.signal);
+    });
 }
 
 gboolean hotkey_key_press_event(GtkWidget *, GdkEventKey *event, hotkey_t *table) {
@@ -43,18 +66,20 @@ gboolean hotkey_key_press_event(GtkWidget *, GdkEventKey *event, hotkey_t *table
         ktl_script_signal_send("signal-stop");
         return FALSE;
     }
+    const std::shared_ptr<hotkey_key_t> key = find_binding(*hotkey, *event);
+    if (key && ktl::key_repeats() && scans(*hotkey, *key))
+        return TRUE;
     if (!hotkey_trylock()) {
         if (hotkey->msg_func)
             hotkey->msg_func(HOTKEY_MSG_CONFIRM, lingo_get_string("hotkey", "Hotkey script active"));
         return FALSE;
     }
     LogPrint(1, "%s: entry active = %d\n", __func__, global_flags.flags & GLOBAL_HOTKEY);
-    // Num Lock and Caps Lock count only for a key that was bound with them.
-    bool handled = run_binding(*hotkey, event->keyval, event->state)
-                   || run_binding(*hotkey, event->keyval, event->state & ~(GDK_MOD2_MASK | GDK_LOCK_MASK));
+    if (key)
+        run_binding(*hotkey, *key);
     LogPrint(1, "%s: exit  active = %d\n", __func__, global_flags.flags & GLOBAL_HOTKEY);
     hotkey_unlock();
-    return handled;
+    return key != nullptr;
 }
 
 // Queues the key press and answers at once: the peer must not wait for what the key opens.
@@ -93,15 +118,6 @@ void withdraw_buttons(const hotkey_t &hotkey) {
 void unbind(hotkey_t *hotkey) {
     if (hotkey->widget)
         g_signal_handlers_disconnect_by_data(std::exchange(hotkey->widget, nullptr), hotkey);
-}
-
-void compile(const hotkey_t &hotkey, hotkey_key_t &key) {
-    if (key.signal_hotkey)
-        return;
-    key.signal_hotkey = signal_hotkey_new(key.name);
-    std::vector<std::string> statements = convert_hotkey_to_signal(key.str, hotkey.app, &key.unknown);
-    convert_hotkey_print_list(stdout, statements, key.name);
-    signal_hotkey_parse_str(*key.signal_hotkey, convert_hotkey_gen_str(statements));
 }
 
 } // namespace
@@ -161,7 +177,9 @@ int hotkey_execute(hotkey_t &hotkey, hotkey_key_t &key) {
     compile(hotkey, key);
     if (!key.unknown.empty() && hotkey.msg_func)
         hotkey.msg_func(HOTKEY_MSG_HINT,
-                        ktl::format(lingo_get_string("hotkey", "This key has an unknown command: %s"),
+                        ktl::format(lingo_get_string_fmt("message;formater=%s;", "hotkey",
+                                                         "This key has an unknown command: %s")
+                                        .c_str(),
                                     key.unknown.c_str()));
     signal_hotkey_print_cmd(*key.signal_hotkey, stdout);
     signal_hotkey_thread_start(key.signal_hotkey);
@@ -218,7 +236,7 @@ void hotkey_title(hotkey_t &hotkey, bool on) {
         hotkey.title_func(on);
 }
 
-std::string hotkey_gen_text(unsigned state, unsigned key) {
+static std::string key_text(unsigned state, unsigned key) {
     constexpr std::pair<unsigned, const char *> modifiers[] = {
         {4, "Ctrl+"},        {8, "Alt+"},         {16, "Alt-Gr+"},    {1, "Shift+"},      {32, "Mod-3+"},
         {64, "Mod-4+"},      {128, "Mod-5+"},     {2, "Lock+"},       {256, "Button-1+"}, {512, "Button-2+"},
@@ -231,7 +249,12 @@ std::string hotkey_gen_text(unsigned state, unsigned key) {
     return text + (name ? ktl::format("%.31s", name) : ktl::format("%04x", key));
 }
 
+std::string hotkey_gen_text(unsigned state, unsigned key) {
+    const ktl::key_press press = ktl::key_press{key, state}.plain();
+    return key_text(press.state, press.key);
+}
+
 std::string hotkey_gen_remote_ctrl_id(int app, unsigned state, unsigned key) {
     constexpr const char *prefixes[] = {"", "ktl-hotkey-", "tool-hotkey-", "pad-hotkey-"};
-    return prefixes[app > 0 && app <= HOTKEY_APP_PAD ? app : 0] + hotkey_gen_text(state, key);
+    return prefixes[app > 0 && app <= HOTKEY_APP_PAD ? app : 0] + key_text(state, key);
 }

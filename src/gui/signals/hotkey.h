@@ -18,7 +18,7 @@ enum : int { HOTKEY_MSG_CONFIRM = 0, HOTKEY_MSG_HINT = 1 };
 
 struct hotkey_key_t {
     unsigned key = 0;   // GDK key value
-    unsigned state = 0; // has to equal the whole modifier state of the press
+    unsigned state = 0; // as it was recorded; key_press.h tells which press it means
     std::optional<std::string> name;
     std::optional<std::string> remote_ctrl_id;
     std::string str;                                // the command
@@ -78,7 +78,7 @@ void hotkey_unlock();
 void hotkey_start(hotkey_t &hotkey);
 void hotkey_title(hotkey_t &hotkey, bool on);
 
-// "Ctrl+Shift+F5", and "ktl-hotkey-Ctrl+Shift+F5".
+// "Ctrl+Shift+F5", and "ktl-hotkey-Ctrl+Shift+F5". Peers know the second by the state as it was recorded.
 std::string hotkey_gen_text(unsigned state, unsigned key);
 std::string hotkey_gen_remote_ctrl_id(int app, unsigned state, unsigned key);
 

@@ -9,6 +9,7 @@
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "common/work_folder.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
@@ -155,7 +156,8 @@ int hotkey_gen_send_edip_user_script(const hotkey_t &hotkey, cstr edip_script, i
         LogPrint(1, "hotkey_gen_send_edip_user_script: no remote control, the buttons would reach nobody\n");
         return 0;
     }
-    std::string file = upload_file.optional().value_or(gen_path({KTL_ENV->path_tmp, "pad-edip-user_script"}));
+    const ktl::work_folder folder; // the name of the file is seen by the scanner
+    std::string file = upload_file.optional().value_or(folder / "pad-edip-user_script");
     LogPrint(1, "hotkey_gen_send_edip_user_script: edip_user_script tmp >%s<\n", file.c_str());
     auto skv = skv_new_req();
     skv_set_host(skv.get(), host);

@@ -4,6 +4,7 @@
 #include "base/core/numbers.h"
 #include "base/text/lex_text.h"
 #include "gui/signals/built_in.h"
+#include "gui/signals/key_press.h"
 #include "gui/signals/modes_check.h"
 #include "gui/signals/signal_record.h"
 #include "gui/toolkit/main_thread.h"
@@ -187,6 +188,10 @@ void record(cstr signal, cstr msg) {
 // The texts are copies, since a handler may destroy the widget that they belong to.
 int send(const std::string &signal, const std::optional<std::string> &msg, script_signal_sender_t from) {
     trace_send(signal, msg);
+    if (!(from.flags & SIGNAL_FROM_HOTKEY) && script_signal_starts_scan(signal) && ktl::key_repeats()) {
+        LogPrint(1, "INFO: signal_send: the key of >%s< is only held down\n", signal.c_str());
+        return 0;
+    }
     const char *text = msg ? msg->c_str() : nullptr;
     auto src = hold(from.src), parent = hold(from.parent);
     int count = 0, result = 0;

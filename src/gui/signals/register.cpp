@@ -3,6 +3,7 @@
 #include "base/text/min_lex.h"
 #include "common/global_prop.h"
 #include "gui/signals/built_in.h"
+#include "gui/signals/key_press.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/lua_ktl.h"
 #include "gui/signals/modes_check.h"
@@ -42,6 +43,7 @@ void ktl::add_built_in_signals() {
 
 void ktl::register_signals() {
     create_signal_registry();
+    watch_keys();
     ui_port.status = [](cstr text, unsigned flags) { return tvk_status_put(nullptr, text, flags); };
     ui_port.signal = [](cstr name, cstr message) { return ktl_script_signal_send(name, message); };
     ui_port.init_modes = modes_init;

@@ -98,6 +98,7 @@ public:
           signal_flags_(signal_flags),
           passes_(instr_.size()) {}
 
+    static inline const hotkey_run *sending = nullptr; // on the main thread: its signal is being handled
     ktl::stop_flag stop;
     std::atomic<bool> has_begun = false; // its first statement is handed over
     bool has_more() const { return !has_begun || only_signal(*program_).empty(); }
@@ -279,9 +280,11 @@ private:
 
     // These two run on the main thread.
     void send(const signal_hotkey_instr_t &instr) {
+        const hotkey_run *outer = std::exchange(sending, this);
         signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke entry:%d    SIGNAL %s\n", __LINE__,
                             describe(instr).c_str());
         ktl_script_signal_send(instr.signal, instr.msg, {.flags = signal_flags_});
+        sending = outer;
         signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke exit :%d    SIGNAL >%s<\n", __LINE__,
                             instr.signal.c_str());
     }
@@ -392,6 +395,22 @@ void signal_hotkey_set_stop() {
     worker().stop();
 }
 
+void signal_hotkey_stop_others() {
+    std::lock_guard lock(worker().mutex);
+    if (!hotkey_run::sending || worker().run.get() != hotkey_run::sending)
+        worker().stop();
+}
+
+void signal_hotkey_give_up(const char *reason) {
+    {
+        std::lock_guard lock(worker().mutex);
+        if (!hotkey_run::sending || worker().run.get() != hotkey_run::sending)
+            return;
+        worker().stop();
+    }
+    tvk_status_put(nullptr, reason, TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+}
+
 void signal_hotkey_drop_waiting() {
     std::lock_guard lock(worker().mutex);
     if (worker().running && !worker().run->has_begun)
@@ -404,7 +423,7 @@ bool signal_hotkey_running() {
 
 void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program) {
     if (std::exchange(program, nullptr))
-        signal_hotkey_set_stop();
+        signal_hotkey_stop_others();
 }
 
 int signal_hotkey_execute_str(cstr text) {
@@ -425,9 +444,12 @@ int signal_hotkey_test(cstr file, bool wait, bool execute) {
     auto program = compile_and_print("Test", text);
     if (execute)
         signal_hotkey_thread_start(program);
-    if (execute && wait)
+    if (execute && wait) {
         ktl::iterate_until([] { return !signal_hotkey_running(); });
-    return 0;
+        while (g_main_context_iteration(nullptr, FALSE)) { // what it told last
+        }
+    }
+    return program->instr.empty();
 }
 
 int main_hotkey_parse(int argc, char **argv) {

@@ -19,16 +19,21 @@ bool signal_hotkey_acts_now(const signal_hotkey_t &program);
 // Diverts the running program into its catch sections and waits for its end; the signals of these sections
 // are sent when the main loop goes on and the running scan has ended. From any thread.
 void signal_hotkey_set_stop();
+// For what comes with a handler's work, such as the close of a job: the program that sent the signal goes on.
+void signal_hotkey_stop_others();
+// For a handler: what the program that sent the signal relies on has not come about. It ends, with this word
+// in the status line. Nothing when no program did.
+void signal_hotkey_give_up(const char *reason);
 // Stops the program only if it still waits for its beginning.
 void signal_hotkey_drop_waiting();
 bool signal_hotkey_running();
-// Lets go of a program, if there is one, and then stops whichever one is running.
+// Lets go of a program, if there is one, and then calls signal_hotkey_stop_others.
 void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program);
 
 // Compiles, prints and starts a text. 0; 1 when the compiler refuses it.
 int signal_hotkey_execute_str(cstr text);
 // Compiles and prints a file; with `execute` starts it, and with `wait` runs the main loop until it has
-// ended. 0; 1 when the file cannot be read.
+// ended. 0; 1 when the file cannot be read or the compiler refuses it.
 int signal_hotkey_test(cstr file, bool wait, bool execute);
 // Runs the file argv[0], with traces.
 int main_hotkey_parse(int argc, char **argv);

@@ -69,6 +69,11 @@ bool script_signal_has_properties(cstr name) {
     return find_row(name);
 }
 
+bool script_signal_starts_scan(cstr name) {
+    return script_signal_get_properties(name).flags & SIGNAL_FLAG_WAIT
+           || name.view().ends_with("scan-into-first-placeholder"); // recorded without that flag
+}
+
 std::span<const script_signal_properties_t> script_signal_get_properties_table() {
     return ktl::signal_table();
 }

@@ -72,6 +72,8 @@ struct script_signal_properties_t {
 const script_signal_properties_t &script_signal_get_properties(cstr name);
 // False when the name gets that last row.
 bool script_signal_has_properties(cstr name);
+// Whether it takes pages from the scanner.
+bool script_signal_starts_scan(cstr name);
 std::span<const script_signal_properties_t> script_signal_get_properties_table();
 
 // Gives a name that has no row a copy of this one, and returns the row that the name has now. The name is

@@ -16,6 +16,17 @@ namespace {
 
 bool recording = false;
 std::string statements;
+bool loop_is_open = false;
+constexpr const char *end_of_loop = "until 1000000"; // it goes on until somebody stops the program
+
+std::string recorded_program() {
+    return statements + (loop_is_open ? std::string(end_of_loop) + ";\n" : "");
+}
+
+void forget_recording() {
+    statements.clear();
+    loop_is_open = false;
+}
 
 // The strings of hotkey programs have no escapes.
 bool fits_in_quotes(cstr text) {
@@ -25,13 +36,14 @@ bool fits_in_quotes(cstr text) {
 void switch_recording(const script_signal_call_t &call) {
     const cstr msg = call.msg;
     if (msg == "1" || strcasecmp(msg.c_str(), "on") == 0) {
-        statements.clear();
+        forget_recording();
         ktl_script_signal_set_record(true);
     } else if (msg == "0" || strcasecmp(msg.c_str(), "off") == 0) {
         ktl_script_signal_set_record(false);
-        if (!statements.empty()) // with the flags, or the key that stopped it would keep the editor shut
-            ktl_script_signal_send("signal-ktl-edit-hotkey", " " + std::exchange(statements, {}),
-                                   {.flags = call.flags});
+        const std::string program = recorded_program();
+        forget_recording();
+        if (!program.empty()) // with the flags, or the key that stopped it would keep the editor shut
+            ktl_script_signal_send("signal-ktl-edit-hotkey", " " + program, {.flags = call.flags});
     }
 }
 
@@ -47,7 +59,7 @@ int save_recording(const script_signal_call_t &call) {
 
     atomic_file file(path);
     if (file.stream())
-        std::fputs(statements.c_str(), file.stream());
+        std::fputs(recorded_program().c_str(), file.stream());
     std::error_code error = file.commit();
     if (error)
         tvk_status_msg(parent.get(), tvk_status_get_icon(TVK_STATUS_ERROR),
@@ -62,6 +74,7 @@ void record_repeat() {
         return;
     ktl_script_signal_set_sensitive("signal-script-record-repeat", false);
     ktl_script_signal_record_add("repeat", nullptr, true);
+    loop_is_open = true;
 }
 
 void record_catch() {
@@ -69,6 +82,8 @@ void record_catch() {
         return;
     ktl_script_signal_set_sensitive("signal-script-record-repeat", false);
     ktl_script_signal_set_sensitive("signal-script-record-catch", false);
+    if (std::exchange(loop_is_open, false))
+        ktl_script_signal_record_add(end_of_loop, nullptr, true);
     ktl_script_signal_record_add("catch", nullptr, true);
 }
 
@@ -108,7 +123,7 @@ int ktl_script_signal_record_add(cstr text, cstr msg, bool bare) {
 }
 
 void ktl_script_signal_record_clear() {
-    statements.clear();
+    forget_recording();
 }
 
 void ktl::add_record_signals() {

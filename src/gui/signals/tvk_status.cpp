@@ -23,6 +23,7 @@ struct TvkStatus {
         ktl::timer animation;
         ktl::timer warning;          // as long as it runs, one stays
         std::function<void()> after; // shows what came meanwhile
+        unsigned texts = 0;          // so many were put
     } m;
 };
 struct TvkStatusClass {
@@ -39,6 +40,7 @@ std::vector<gpointer> living;
 
 void show_text(TvkStatus *self, int level, cstr text) {
     auto &m = self->m;
+    m.texts++;
     const bool can_wait = level == STATUS_LINE_WORK || level == STATUS_LINE_READY;
     if (m.warning.is_running() && can_wait) {
         m.after = [=, text = text.str()] { show_text(self, level, text); };
@@ -125,12 +127,13 @@ int put_status(TvkStatus *self, cstr msg, unsigned flags) {
     }
 
     ktl::weak status(self);
+    const unsigned texts = self->m.texts;
     int answer = 0;
     if (flags & TVK_STATUS_POPUP_YES_NO)
         answer = tvk_status_yes_no(GTK_WIDGET(self), tvk_status_get_icon(flags), msg);
     else
         tvk_status_msg_box(GTK_WIDGET(self), flags, msg);
-    if (status)
+    if (status && self->m.texts == texts) // else what came meanwhile stays, as from a scan that goes on
         show_text(self, STATUS_LINE_READY, lingo_get_string("common", "Ready"));
     return answer;
 }
@@ -139,7 +142,9 @@ int put_status(TvkStatus *self, cstr msg, unsigned flags) {
 std::optional<int> put(GtkWidget *widget, cstr msg, unsigned flags) {
     if (!widget && living.empty()) {
         LogPrint(1, "ERROR no status widget: >%s<\n", msg.c_str());
-        if (!global_prop.ktl_exit)
+        if (!gdk_display_get_default()) // a command-line word
+            std::printf("%s\n", msg.c_str());
+        else if (!global_prop.ktl_exit)
             tvk_popup_run(tvk_msg_box(nullptr, msg.none() ? "Info" : msg), nullptr);
         return 0;
     }

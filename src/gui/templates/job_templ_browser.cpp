@@ -1,5 +1,6 @@
 #include "gui/templates/job_templ_browser.h"
 
+#include "base/core/log.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
@@ -12,7 +13,7 @@
 #include "gui/templates/folder_browser.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/message_box.h"
-#include "job/job_files.h"
+#include "job/job_work.h"
 
 #include <ctime>
 
@@ -23,7 +24,9 @@ struct TvkJobTemplBrowser {
         ktl::list_view list;
         GtkWidget *select_button, *delete_button, *undo_button, *save_button;
         std::string templ_path, templ_name, templ_id;
-        bool list_changed; // templates came or went
+        bool list_changed;        // templates came or went
+        ktl::work_folder removed; // the last template, for "Undo"
+        std::string removed_id;
     } m;
 };
 struct TvkJobTemplBrowserClass {
@@ -48,18 +51,6 @@ enum {
 
 auto &state(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_job_templ_browser_get_type(), TvkJobTemplBrowser)->m;
-}
-
-std::string undo_folder() {
-    return gen_path({KTL_ENV->path_tmp, "job-template-undo"});
-}
-
-// To a folder that is not there; a part of a copy is not left behind.
-bool copy_whole(const std::string &from, const std::string &to) {
-    if (cre_dir(nullptr, to) == 0 && copy_dir(from, to, 0) == 0)
-        return true;
-    del_dir(to);
-    return false;
 }
 
 std::string date_text(std::time_t time) {
@@ -156,8 +147,9 @@ void remove(TvkJobTemplBrowser *self) {
     std::optional<row_t> row = selected_template(self);
     if (answer != TVK_ANSWER_YES || !row)
         return;
-    std::string path = m.list.text(*row, COL_JOB_TEMPL_PATH), undo = undo_folder();
-    bool is_kept = (!tvk_exists(undo) || del_dir(undo) == 0) && copy_whole(path, undo);
+    std::string path = m.list.text(*row, COL_JOB_TEMPL_PATH);
+    m.removed_id = m.list.text(*row, COL_JOB_TEMPL_ID);
+    bool is_kept = m.removed.clear() && copy_dir(path, m.removed.path(), 0) == 0;
     gtk_widget_set_sensitive(m.undo_button, is_kept);
     if (!is_kept || del_dir(path) != 0)
         return tvk_error_box(self, lingo_get_string("job-template-browser", "ERROR: remove job template"));
@@ -171,7 +163,7 @@ void undo(TvkJobTemplBrowser *self) {
         id = tvk_ktl_create_job_id();
         path = gen_path({KTL_ENV->path_job_templates, id});
     } while (tvk_exists(path));
-    if (!copy_whole(undo_folder(), path))
+    if (!ktl::replace_folder(self->m.removed.path(), path))
         return tvk_error_box(self, lingo_get_string("job-template-browser", "ERROR: restore job template"));
 
     // Its files know it by its id.
@@ -185,7 +177,15 @@ void undo(TvkJobTemplBrowser *self) {
         del_dir(path);
         return;
     }
-    del_dir(undo_folder());
+    // The next jobs are to be made with it again.
+    const std::string &removed_id = self->m.removed_id;
+    if (ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default") == removed_id) {
+        ktl_env_cfg_set_str(nullptr, cfg_key::last_template_id, id);
+        if (ktl_env_cfg_write(nullptr) != 0)
+            LogPrint(1, "tvk_job_templ_browser_undo: WARNING write settings\n");
+    }
+    if (self->m.templ_id == removed_id)
+        self->m.templ_id = id;
     add_template(self, id);
     self->m.list_changed = true;
     gtk_widget_set_sensitive(self->m.undo_button, FALSE);

@@ -63,15 +63,22 @@ void activate(GtkWidget *widget, cstr folder) {
     gtk_combo_box_set_active(m.combo.get(), row - m.history.begin());
 }
 
+std::vector<used_folder> stored_history(const ktl_cfg_t &cfg) {
+    std::vector<used_folder> history;
+    for (const auto &item : cfg.item.items)
+        if (item->typ == KTL_CFG_TYP_GROUP)
+            history.push_back(
+                {ktl_cfg_id_get_str(item.get(), "path", ""), ktl_cfg_id_get_int(item.get(), "time", 0)});
+    return history;
+}
+
 void load(GtkWidget *widget) {
     auto &m = state(widget);
     if (std::exchange(m.is_loaded, true))
         return;
     if (std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(history_file(m.setup)))
-        for (const auto &item : cfg->item.items)
-            if (item->typ == KTL_CFG_TYP_GROUP)
-                tvk_path_combo_add_entry(widget, ktl_cfg_id_get_str(item.get(), "path", ""),
-                                         ktl_cfg_id_get_int(item.get(), "time", 0));
+        for (const used_folder &folder : stored_history(*cfg))
+            tvk_path_combo_add_entry(widget, folder.path, folder.time);
     // Also one that the history lacks, or showing this would change where jobs go.
     activate(widget, configured_folder(m.setup));
     if (!tvk_path_combo_get_path(widget) && !m.history.empty())
@@ -84,8 +91,14 @@ void store(GtkWidget *widget) {
         return;
     int error = ktl::update_shared_cfg([&m](int mode) {
         std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(history_file(m.setup), mode);
+        std::vector<used_folder> history = m.history; // and what others have added meanwhile
+        for (const used_folder &folder : stored_history(*cfg))
+            if (!std::ranges::count(history, folder.path, &used_folder::path))
+                history.push_back(folder);
+        while (history.size() > MAX_ENTRIES)
+            history.erase(std::ranges::min_element(history, {}, &used_folder::time));
         ktl_cfg_free_all_items(cfg.get());
-        for (int row = 0; const used_folder &folder : m.history) {
+        for (int row = 0; const used_folder &folder : history) {
             ktl_cfg_handle_t group = ktl_cfg_get_add_group(&cfg->item, ktl::format("path%02d", row++));
             ktl_cfg_id_set_str(group, "path", folder.path);
             ktl_cfg_id_set_int(group, "time", folder.time);

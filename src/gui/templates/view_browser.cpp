@@ -19,7 +19,7 @@ G_DEFINE_TYPE(TvkViewBrowser, tvk_view_browser, TVK_TYPE_DIALOG)
 
 namespace {
 
-enum { COL_VIEW_NAME, COL_SHORT_INFO, COL_VIEW_PATH, COLUMNS };
+enum { COL_VIEW_NAME, COL_SHORT_INFO, COL_VIEW_PATH, COL_FOLDER, COLUMNS };
 
 auto &state(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_view_browser_get_type(), TvkViewBrowser)->m;
@@ -33,9 +33,10 @@ void add_views(ktl::list_view &list, const std::string &dir) {
         if (std::shared_ptr<ktl_cfg_t> job = ktl::read_folder_file(path, "job"))
             list.append({{COL_VIEW_NAME, ktl_cfg_id_get_str(&job->item, "KTL.Name", "")},
                          {COL_SHORT_INFO, ktl_cfg_id_get_str(&job->item, "KTL.ShortInfo", "")},
-                         {COL_VIEW_PATH, path}});
+                         {COL_VIEW_PATH, path},
+                         {COL_FOLDER, name}});
         else
-            list.append({{COL_VIEW_NAME, name}});
+            list.append({{COL_VIEW_NAME, name}, {COL_FOLDER, name}});
     }
 }
 
@@ -44,8 +45,9 @@ void fill(TvkViewBrowser *self) {
     m.list.clear();
     add_views(m.list, KTL_ENV->path_view_custom);
     add_views(m.list, KTL_ENV->path_view_system);
-    if (auto row = m.list.find(COL_VIEW_NAME, m.view_name); row && !m.view_name.empty())
-        m.list.select(*row);
+    for (int column : {COL_VIEW_NAME, COL_FOLDER})
+        if (auto row = m.list.find(column, m.view_name); row && !m.view_name.empty())
+            m.list.select(*row);
 }
 
 void choose(TvkViewBrowser *self) {

@@ -36,7 +36,8 @@ std::optional<std::string> ktl_remote_ctrl_stop_func(void *, int akt, cstr) {
 
 // The scanners are read for every caller, since the operator may define one at any time.
 bool is_own_machine_or_scanner(const std::string &ip, const ktl::stop_flag &stop) {
-    if (ip.starts_with("127."))
+    // A caller on this machine has the address that it called.
+    if (ip.starts_with("127.") || tvk_inet_get_local_ip_for(ip) == ip)
         return true;
     if (!KTL_ENV)
         return false;

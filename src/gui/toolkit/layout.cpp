@@ -1,6 +1,7 @@
 #include "gui/toolkit/layout.h"
 
 #include "gui/toolkit/icon.h"
+#include "gui/toolkit/widget.h"
 
 namespace ktl {
 
@@ -81,6 +82,13 @@ GtkWidget *padded(GtkWidget *child, int x, int y) {
 
 GtkWidget *own_height(GtkWidget *child) {
     return holding(gtk_alignment_new(0, 0.5, 1, 0), child);
+}
+
+void ignore_wheel(GtkWidget *control) {
+    connect(control, "scroll-event", control, [control] {
+        g_signal_stop_emission_by_name(control, "scroll-event");
+        return false;
+    });
 }
 
 GtkWidget *scrolled(GtkWidget *child) {

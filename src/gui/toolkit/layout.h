@@ -35,6 +35,8 @@ GtkWidget *form(std::initializer_list<form_row> rows);
 GtkWidget *padded(GtkWidget *child, int x, int y);
 // A combo, slider or progress bar that keeps its own height in a bar.
 GtkWidget *own_height(GtkWidget *child);
+// For a control whose value holds for all that follows: the wheel only scrolls what is around it.
+void ignore_wheel(GtkWidget *control);
 // A list or a text in a frame, with scroll bars when it needs them.
 GtkWidget *scrolled(GtkWidget *child);
 

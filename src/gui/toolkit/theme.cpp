@@ -21,7 +21,10 @@ void load_theme(cstr gtkrc) {
             LogPrint(1, "load_theme: WARNING %s\n", text);
         },
         nullptr);
+    // Each setting of the file makes GTK read all files anew, and free what it is just reading.
+    g_object_freeze_notify(G_OBJECT(settings));
     gtk_rc_parse(file.c_str());
+    g_object_thaw_notify(G_OBJECT(settings));
     g_log_remove_handler("Gtk", handler);
     gtk_rc_reset_styles(settings);
 }

@@ -5,12 +5,16 @@
 #include "base/text/lingo.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "common/shared_files.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/modes_check.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/widget.h"
 #include "gui/users/login.h"
+#include "gui/users/user_edit.h"
 #include "gui/users/user_management.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -58,18 +62,46 @@ void log_out() {
     ktl_script_signal_send("signal-ktl-login");
 }
 
+// Writes nothing but his hash: everything else of the list may have changed while he typed.
+void change_own_password(GtkWidget *parent) {
+    const std::string &list = KTL_ENV->file_dst_user_list;
+    const auto file = ktl_cfg_open_read(list);
+    const std::vector<user_t> users = file ? user_file_read(*file, {.enabled = 0}) : std::vector<user_t>();
+    const auto own = std::ranges::find(users, modes_get_user(), &user_t::name);
+    if (own == users.end()) {
+        tvk_msg_box(parent, lingo_get_string("common", "Please login as KTL Supervisor"));
+        return;
+    }
+    const ktl::weak<> window = parent;
+    const std::optional<user_t> edited =
+        tvk_user_edit_run(parent, TVK_USER_EDIT_PASSWD, *own, false, [](auto &) { return nullptr; });
+    if (!edited || edited->passwd == own->passwd)
+        return;
+    bool is_listed = true;
+    const int error = ktl::update_shared_cfg([&](int mode) {
+        std::shared_ptr<ktl_cfg_t> fresh = ktl_cfg_new(list, mode);
+        ktl_cfg_handle_t item =
+            ktl_cfg_search_child(ktl_cfg_search_item(&fresh->item, "UserList"), own->name);
+        is_listed = item && ktl_cfg_id_set_str(item, "passwd", edited->passwd) == 0;
+        return fresh;
+    });
+    if (error || !is_listed)
+        tvk_error_box(window.get(),
+                      lingo_get_string("user-list", "The file could not be saved:") + ("\n" + list));
+}
+
 void manage_users(const script_signal_call_t &call) {
     const ktl::weak<> parent = parent_of(call);
     const bool was_on = modes_check_enabled();
-    if (was_on) {
+    if (was_on)
         LogPrint(1, "UserManagement: %d\n", modes_is_supervisor());
-        if (!modes_is_supervisor()) {
-            tvk_msg_box(parent.get(), lingo_get_string("common", "Please login as KTL Supervisor"));
-            return;
-        }
-    }
     if (std::exchange(is_managing, true))
         return;
+    if (was_on && !modes_is_supervisor()) {
+        change_own_password(parent.get());
+        is_managing = false;
+        return;
+    }
     if (!was_on)
         tvk_status_msg_box(parent.get(), TVK_STATUS_INFO,
                            lingo_get_string("common", "User Management is disabled"));

@@ -4,6 +4,7 @@
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
+#include "common/shared_files.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/dialog/list_view.h"
 #include "gui/signals/modes_check.h"
@@ -16,30 +17,76 @@
 
 namespace {
 
-// Null, after a message, when it cannot be read whole or may not be changed. The page then stays empty.
-std::shared_ptr<ktl_cfg_t> open_list(TvkDialog *dialog, cstr src, cstr dst) {
-    auto file = src.none() ? ktl_cfg_new(dst, 0) : ktl_cfg_new_merge_files_if_new(src, dst, 0);
-    if (file && !file->error)
-        return file;
-    LogPrint(1, "tvk_user_list_set_file: ERROR open >%s<\n", dst.c_str());
-    tvk_error_box(dialog,
-                  lingo_get_string("user-list", "The file could not be opened:") + ("\n" + dst.str()));
-    return nullptr;
-}
+// A file that others may change while this window shows it: a save repeats the edits on what is there by
+// then.
+class edited_file {
+public:
+    using edit = std::function<void(ktl_cfg_t &file)>;
 
-bool write_list(TvkDialog *dialog, const std::shared_ptr<ktl_cfg_t> &file) {
-    if (!file || ktl_cfg_write(file.get()) == 0)
+    // When it cannot be read whole or may not be changed, it is empty after a message, and so is its page.
+    void open(TvkDialog *dialog, cstr src, cstr dst) {
+        dialog_ = dialog;
+        path_ = dst.str();
+        open_ = [src = src.optional(), path = path_](int mode) {
+            return src ? ktl_cfg_new_merge_files_if_new(src, path, mode) : ktl_cfg_new(path, mode);
+        };
+        if ((shown_ = open_(0)) && !shown_->error)
+            return;
+        shown_ = nullptr;
+        LogPrint(1, "tvk_user_list_set_file: ERROR open >%s<\n", path_.c_str());
+        tvk_error_box(dialog_,
+                      lingo_get_string("user-list", "The file could not be opened:") + ("\n" + path_));
+    }
+
+    explicit operator bool() const { return bool(shown_); }
+    ktl_cfg_t &shown() const { return *shown_; }
+
+    void change(const edit &made) {
+        made(*shown_);
+        edits_.push_back(made);
+    }
+
+    // False after a message. `problem` tells the operator why the file must not become like this, if
+    // anything.
+    bool save(const std::function<const char *(ktl_cfg_t &file)> &problem = {}) {
+        if (!shown_)
+            return true;
+        const char *refusal = nullptr;
+        std::shared_ptr<ktl_cfg_t> fresh;
+        const int error = ktl::update_shared_cfg([&](int mode) {
+            fresh = open_(mode);
+            for (const edit &made : edits_)
+                if (!fresh->error)
+                    made(*fresh);
+            refusal = problem && !fresh->error ? problem(*fresh) : nullptr;
+            return refusal ? open_(0) : fresh;
+        });
+        if (refusal)
+            tvk_error_box(dialog_, refusal);
+        else if (error)
+            tvk_error_box(dialog_,
+                          lingo_get_string("user-list", "The file could not be saved:") + ("\n" + path_));
+        if (refusal || error)
+            return false;
+        fresh = nullptr; // with its lock
+        shown_ = open_(0);
+        edits_.clear();
         return true;
-    tvk_error_box(dialog,
-                  lingo_get_string("user-list", "The file could not be saved:") + ("\n" + file->cfg->cfg));
-    return false;
-}
+    }
+
+private:
+    TvkDialog *dialog_ = nullptr;
+    std::string path_;
+    std::function<std::shared_ptr<ktl_cfg_t>(int mode)> open_;
+    std::shared_ptr<ktl_cfg_t> shown_;
+    std::vector<edit> edits_;
+};
 
 // A row for each function, with a check box for each group.
 class rights_page {
 public:
-    GtkWidget *create(TvkDialog *dialog, std::shared_ptr<ktl_cfg_t> rights) {
-        file = std::move(rights);
+    GtkWidget *create(TvkDialog *dialog, cstr src, cstr dst) {
+        file.open(dialog, src, dst);
         GtkWidget *table = list_.create(dialog, COLUMNS), *help = ktl::label("", "dim");
         gtk_label_set_ellipsize(GTK_LABEL(help), PANGO_ELLIPSIZE_END);
         list_.add_text_column(lingo_get_string("modes-list", "Function"), LABEL);
@@ -53,16 +100,26 @@ public:
             auto at = list_.first_selected();
             gtk_label_set_text(GTK_LABEL(help), at ? ktl::valid_utf8(list_.text(*at, HELP)).c_str() : "");
         });
-        if (file)
-            ktl_cfg_group_foreach(&file->item, "UserMode", [this](ktl_cfg_handle_t right) { append(right); });
+        fill();
         gtk_widget_set_size_request(table, 620, 340);
         return ktl::column({ktl::grow(table), help});
     }
 
-    std::shared_ptr<ktl_cfg_t> file;
+    bool save() {
+        const bool saved = file.save();
+        fill();
+        return saved;
+    }
 
 private:
     enum { LABEL, NAME, HELP, FIRST_GROUP, COLUMNS = FIRST_GROUP + 3 };
+
+    void fill() {
+        list_.clear();
+        if (file)
+            ktl_cfg_group_foreach(&file.shown().item, "UserMode",
+                                  [this](ktl_cfg_handle_t right) { append(right); });
+    }
 
     void append(ktl_cfg_handle_t right) {
         auto text = [&](const char *item) {
@@ -79,21 +136,28 @@ private:
     void toggled(TvkDialog *dialog, ktl::list_view::row at, int bit) {
         if (bit == MODES_STORAGE_SUPERVISOR) // only shown
             return list_.set_flag(at, FIRST_GROUP + bit, !list_.flag(at, FIRST_GROUP + bit));
-        ktl_cfg_handle_t right =
-            ktl_cfg_search_child(ktl_cfg_search_item(&file->item, "UserMode"), list_.text(at, NAME));
-        ktl_cfg_id_set_uint(right, "mask", ktl_cfg_id_get_uint(right, "mask", 1) ^ 1U << bit);
+        file.change(
+            [name = list_.text(at, NAME), bit, on = list_.flag(at, FIRST_GROUP + bit)](ktl_cfg_t &rights) {
+                ktl_cfg_handle_t right =
+                    ktl_cfg_search_child(ktl_cfg_search_item(&rights.item, "UserMode"), name);
+                if (!right)
+                    return;
+                const std::uint32_t others = ktl_cfg_id_get_uint(right, "mask", 1) & ~(1U << bit);
+                ktl_cfg_id_set_uint(right, "mask", others | std::uint32_t(on) << bit);
+            });
         tvk_dialog_set_changed(dialog, true);
     }
 
+    edited_file file;
     ktl::list_view list_;
 };
 
 // The users, and the switch that makes them log in.
 class users_page {
 public:
-    GtkWidget *create(TvkDialog *dialog, std::shared_ptr<ktl_cfg_t> users) {
+    GtkWidget *create(TvkDialog *dialog, cstr src, cstr dst) {
         dialog_ = dialog;
-        file = std::move(users);
+        file.open(dialog, src, dst);
         // As it is now: switching the checks on must not take the dialog from the one who does it.
         by_supervisor_ = !modes_check_enabled() || modes_is_supervisor();
         GtkWidget *table = list.create(dialog, COLUMNS);
@@ -104,7 +168,7 @@ public:
         check_enable_ =
             gtk_check_button_new_with_label(lingo_get_string("user-list", "Enable User Management"));
         gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), is_managed());
-        gtk_widget_set_sensitive(check_enable_, file && by_supervisor_);
+        gtk_widget_set_sensitive(check_enable_, bool(file) && by_supervisor_);
         ktl::connect(check_enable_, "toggled", dialog, [this] { switch_management(); });
         fill();
         return ktl::column({ktl::label(lingo_get_string("user-list", "User list"), "heading"),
@@ -135,20 +199,30 @@ public:
                            {{word, yes}, {lingo_get_string("common", "Cancel"), no}}, no)
             != yes)
             return;
-        user_file_remove(*file, user->name);
+        file.change([name = user->name](ktl_cfg_t &users) { user_file_remove(users, name); });
         changed();
     }
 
+    // Somebody else may have taken away the supervisor that this window counted on.
+    bool save() {
+        const bool saved = file.save([](ktl_cfg_t &users) {
+            const bool can_manage = has_enabled_supervisor(users_in(users));
+            return can_manage || !ktl_cfg_id_get_int(&users.item, "UserList.enable", 0) ? nullptr
+                                                                                        : needs_supervisor();
+        });
+        fill();
+        return saved;
+    }
+
     ktl::list_view list;
-    std::shared_ptr<ktl_cfg_t> file;
 
 private:
     enum { NAME, GROUP, STATUS, COLUMNS };
 
-    std::vector<user_t> users() const {
-        return file ? user_file_read(*file, {.enabled = 0}) : std::vector<user_t>();
-    }
-    bool is_managed() const { return file && ktl_cfg_id_get_int(&file->item, "UserList.enable", 0); }
+    static std::vector<user_t> users_in(ktl_cfg_t &file) { return user_file_read(file, {.enabled = 0}); }
+
+    std::vector<user_t> users() const { return file ? users_in(file.shown()) : std::vector<user_t>(); }
+    bool is_managed() const { return file && ktl_cfg_id_get_int(&file.shown().item, "UserList.enable", 0); }
 
     std::optional<user_t> selected() const {
         if (auto at = list.first_selected())
@@ -190,11 +264,11 @@ private:
         auto problem = [this, policy](const user_t &typed) {
             bool is_taken =
                 policy == TVK_USER_EDIT_NEW
-                && ktl_cfg_search_child(ktl_cfg_get_add_group(&file->item, "UserList"), typed.name);
+                && ktl_cfg_search_child(ktl_cfg_get_add_group(&file.shown().item, "UserList"), typed.name);
             return is_taken ? lingo_get_string("user-edit", "This name is taken") : lock_out(typed);
         };
         if (auto edited = tvk_user_edit_run(GTK_WIDGET(dialog_), policy, user, by_supervisor_, problem)) {
-            user_file_put(*file, *edited);
+            file.change([user = *edited](ktl_cfg_t &users) { user_file_put(users, user); });
             changed();
             if (auto at = list.find(NAME, edited->name))
                 list.select(*at);
@@ -209,12 +283,13 @@ private:
             gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), FALSE);
             return tvk_error_box(dialog_, needs_supervisor());
         }
-        ktl_cfg_id_set_int(&file->item, "UserList.enable", on);
+        file.change([on](ktl_cfg_t &users) { ktl_cfg_id_set_int(&users.item, "UserList.enable", on); });
         modes_set_enable_modes(on);
         LogPrint(1, "enable_user_list_toggled_cb: enable=%d\n", on);
         tvk_dialog_set_changed(dialog_, true);
     }
 
+    edited_file file;
     TvkDialog *dialog_ = nullptr;
     GtkWidget *check_enable_ = nullptr;
     bool by_supervisor_ = false;
@@ -270,18 +345,16 @@ void tvk_user_list_dialog_run(GtkWidget *parent) {
     auto add_page = [notebook](GtkWidget *page, const char *title) {
         gtk_notebook_append_page(GTK_NOTEBOOK(notebook), ktl::padded(page, 12, 12), gtk_label_new(title));
     };
-    add_page(
-        users.create(dialog, open_list(dialog, KTL_ENV->file_src_user_list, KTL_ENV->file_dst_user_list)),
-        lingo_get_string("user-list", "User"));
-    add_page(
-        rights.create(dialog, open_list(dialog, KTL_ENV->file_src_modes_list, KTL_ENV->file_dst_modes_list)),
-        lingo_get_string("user-list", "Groups"));
+    add_page(users.create(dialog, KTL_ENV->file_src_user_list, KTL_ENV->file_dst_user_list),
+             lingo_get_string("user-list", "User"));
+    add_page(rights.create(dialog, KTL_ENV->file_src_modes_list, KTL_ENV->file_dst_modes_list),
+             lingo_get_string("user-list", "Groups"));
     ktl::pack(dialog->m.user_area, {ktl::grow(notebook)});
 
     add_user_buttons(dialog, notebook, users);
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("user-list", "S_ave"),
                           lingo_get_string("user-list", "Save changes"), [&] {
-                              if (write_list(dialog, rights.file) && write_list(dialog, users.file))
+                              if (rights.save() && users.save())
                                   tvk_dialog_set_changed(dialog, false);
                           });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("user-list", "C_lose"),
@@ -296,10 +369,10 @@ int tvk_modes_dialog_run(GtkWidget *parent, cstr file) {
     const ktl::ref<TvkDialog> held =
         new_dialog("TvkModesDialog", lingo_get_string("dialog-template", "Dialog Template"));
     TvkDialog *dialog = held.get();
-    ktl::pack(dialog->m.user_area, {ktl::grow(rights.create(dialog, open_list(dialog, nullptr, file)))});
+    ktl::pack(dialog->m.user_area, {ktl::grow(rights.create(dialog, nullptr, file))});
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Save"),
                           lingo_get_string("dialog-template", "Ok"), [&] {
-                              if (write_list(dialog, rights.file))
+                              if (rights.save())
                                   tvk_dialog_quit(dialog, TVK_DIALOG_OK);
                           });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Cancel"),

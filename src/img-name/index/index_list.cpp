@@ -36,8 +36,12 @@ void store_entry(ktl_cfg_handle_t parent, const entry_t &entry) {
     if (!group)
         group = ktl_cfg_add_child(parent, id, KTL_CFG_TYP_GROUP);
     ktl_cfg_id_set_str(group, "func", id);
+    // The body of a function that somebody emptied must not turn into its default when it is read.
+    auto is_emptied = [&](std::string entry_t::*field) {
+        return field == &entry_t::body && entry.data_typ >= INDEX_DATA_INT_FUNC;
+    };
     for (auto [key, field] : text_keys)
-        if (!(entry.*field).empty())
+        if (!(entry.*field).empty() || is_emptied(field))
             ktl_cfg_id_set_str(group, key, entry.*field);
     ktl_cfg_id_set_uint(group, "wise", entry.wise);
     for (auto [key, field] : number_keys)

@@ -329,17 +329,26 @@ private:
         }
     }
 
+    // A chain of "else if" is one statement, however long.
     void if_statement() {
-        expression();
-        std::size_t skip = gen_.emit(I_POP_JMP_FALSE);
-        statement();
-        if (accept(NAME_LEX_ELSE)) {
-            const std::size_t over_else = gen_.emit(I_JMP);
-            gen_.land_here(skip);
-            skip = over_else;
+        std::vector<std::size_t> to_end;
+        for (;;) {
+            expression();
+            const std::size_t to_else = gen_.emit(I_POP_JMP_FALSE);
             statement();
+            if (!accept(NAME_LEX_ELSE)) {
+                gen_.land_here(to_else);
+                break;
+            }
+            to_end.push_back(gen_.emit(I_JMP));
+            gen_.land_here(to_else);
+            if (!accept(NAME_LEX_IF)) {
+                statement();
+                break;
+            }
         }
-        gen_.land_here(skip);
+        for (const std::size_t jump : to_end)
+            gen_.land_here(jump);
     }
 
     // The labels are known only at the end, so the code that chooses among them follows the cases.

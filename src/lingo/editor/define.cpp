@@ -1,5 +1,6 @@
 #include "lingo/editor/define.h"
 
+#include "base/core/format.h"
 #include "base/core/log.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/layout.h"
@@ -56,9 +57,15 @@ public:
         loop_.run(window_.get(), parent, 0);
         gtk_widget_destroy(window_.get());
         for (std::size_t i = 0; i < names_.size(); i++) {
-            source_.languages[i].language = names_[i].language;
-            source_.languages[i].file = names_[i].file;
+            lingo_t &language = source_.languages[i];
+            language.language = names_[i].language;
+            language.file = names_[i].file;
+            if (language.language.empty())
+                language.file.clear(); // without a name it is none
+            else if (language.file.empty())
+                language.file = language.language + ".lingo";
         }
+        lingo_settle_languages(source_);
     }
 
 private:
@@ -80,6 +87,8 @@ private:
 
     GtkWidget *name_entry(std::size_t row, std::string lingo_t::*name) {
         GtkWidget *entry = gtk_entry_new();
+        gtk_widget_set_name(
+            entry, ktl::format(name == &lingo_t::file ? "file-%zu" : "language-%zu", row + 1).c_str());
         gtk_widget_set_size_request(entry, 240, -1);
         gtk_editable_set_editable(GTK_EDITABLE(entry), is_admin_);
         gtk_entry_set_text(GTK_ENTRY(entry), ktl::valid_utf8(names_[row].*name).c_str());

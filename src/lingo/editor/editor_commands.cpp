@@ -148,7 +148,10 @@ void lingo_window::settings() {
         tvk_tab_edit_refresh(table_.get());
         show_export_path();
     };
+    const std::vector<lingo_t> languages = source_->languages;
+    const std::uint32_t whatsnew = source_->whatsnew;
     define_open(widget(), *source_, ini_, show);
+    changed_ |= source_->languages != languages || source_->whatsnew != whatsnew;
     show();
 }
 

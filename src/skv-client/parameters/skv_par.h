@@ -170,6 +170,8 @@ int skv_par_check_parse_main(skv_par_t *set);
 // Descriptions, one setting a line. 0 or a result code.
 int skv_par_add_entry_from_str(skv_par_t *set, cstr line, unsigned modes);
 int skv_par_entry_parse(skv_par_entry_t &entry, cstr line, unsigned modes); // 0 for an error report, else 1
+// The same line without what skv_par_print_file adds for all modes; empty for its comments.
+std::string_view skv_par_description(std::string_view line);
 int skv_par_parse_file(std::shared_ptr<skv_par_t> &out, cstr file, int check_par, unsigned modes);
 void skv_par_print_file(const skv_par_t *set, std::FILE *fp, unsigned mask);
 void skv_par_print(const skv_par_t *set);
@@ -200,7 +202,8 @@ int skv_par_merge_par_str_fixed(skv_par_t *set, cstr str, unsigned mode);
 int skv_par_str_write_xmp_name_space(std::FILE *fp, cstr par_str, const skv_info_t *info);
 
 // Requests. A set that is handed out replaces the caller's, which is null after a failure.
-int skv_par_set(tvk_skv_t *s, cstr str);
+int skv_par_set(tvk_skv_t *s, cstr str); // of any length: in several requests where one does not hold it
+bool skv_par_refused(int code);          // whether a scanner means by it that a value does not suit it
 int skv_par_set_single(tvk_skv_t *s, cstr str); // one request an item; failed ones are only logged
 int skv_par_set_ext(tvk_skv_t *s, cstr name, cstr value);
 int skv_par_get(tvk_skv_t *s, cstr names, std::optional<std::string> &out); // the first description

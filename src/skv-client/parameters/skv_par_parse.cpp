@@ -177,8 +177,7 @@ void parse_setting(tokens &line, skv_par_entry_t &entry, unsigned modes) {
     }
 }
 
-// As in "ffffffff:dpi: 300 [range] 50 600", which skv_par_print_file writes for all modes. A name has a blank
-// behind its ":".
+// As in "ffffffff:dpi: 300 [range] 50 600". A name has a blank behind its ":".
 bool begins_with_modes(std::string_view line) {
     return line.size() > 9 && line[8] == ':' && !ktl::is_space(line[9])
            && std::all_of(line.begin(), line.begin() + 8, [](char c) { return ktl::hex_value(c) >= 0; });
@@ -203,6 +202,10 @@ std::vector<std::string> describe(const skv_par_entry_t &entry) {
 }
 
 } // namespace
+
+std::string_view skv_par_description(std::string_view line) {
+    return line.starts_with("/*") ? "" : line.substr(begins_with_modes(line) ? 9 : 0);
+}
 
 int skv_par_entry_parse(skv_par_entry_t &entry, cstr line, unsigned modes) {
     tokens in(line.view());
@@ -251,11 +254,8 @@ int skv_par_parse_file(std::shared_ptr<skv_par_t> &out, cstr file, int check_par
         if (line->empty())
             break;
         LogPrint(1, "skv_par_get_all: ->%s<-\n", line->c_str());
-        if (line->starts_with("/*"))
-            continue;
-        if (begins_with_modes(*line))
-            line->erase(0, 9);
-        skv_par_add_entry_from_str(set.get(), *line, modes);
+        if (const std::string description(skv_par_description(*line)); !description.empty())
+            skv_par_add_entry_from_str(set.get(), description, modes);
     }
     if (std::ferror(fp.get()))
         return SKV_API_ERR_FILE_OPEN;

@@ -1,6 +1,7 @@
 #include "base/core/ascii.h"
 #include "base/core/log.h"
 #include "base/text/lex_text.h"
+#include "base/text/tvk_text.h"
 #include "skv-client/parameters/skv_par.h"
 #include "skv-client/session/skv_request.h"
 
@@ -19,25 +20,81 @@ skv_call_t par_call(const tvk_skv_t &s, const char *name, int function, const ch
             .after_id = '+' + argument};
 }
 
+// What goes into one request each: items up to its longest URL.
+std::vector<std::string> split_to_requests(const tvk_skv_t &s, std::string_view str) {
+    const std::size_t room = skv_url_room(s, par_call(s, "skv_par_set", SKV_FUNCTION_PAR_SET, "set", ""));
+    std::vector<std::string> pieces;
+    while (str.size() > room) {
+        std::size_t end = str.rfind('+', room);
+        if (end == str.npos)
+            end = str.find('+'); // an item that is too long goes alone, and is refused
+        if (end == str.npos)
+            break;
+        pieces.emplace_back(str.substr(0, end));
+        str.remove_prefix(end + 1);
+    }
+    pieces.emplace_back(str);
+    return pieces;
+}
+
 // These need the session's lock.
 
 int set_locked(tvk_skv_t &s, const char *name, int function, const std::string &str, bool record) {
     skv_call_t call = par_call(s, name, function, "set", str);
     if (record)
         call.script = "set \"" + lex_esc_str(str) + '"';
+    if (s.side_id == 0) // a login page has set nothing; but simulated scanners know no settings of the back
+        call.on_line = [](const std::string &) { return 0; };
     return skv_perform(s, call);
 }
 
-// Asks for settings and hands out the first line of the answer, if there is one.
+// Settings of any length, in order. The scanner judges each by what is in force: what it refused may be right
+// after the last, and is sent again then.
+int set_all_locked(tvk_skv_t &s, std::string_view str) {
+    std::vector<std::string> pieces = split_to_requests(s, str);
+    bool last_time = pieces.size() == 1;
+    std::optional<skv_result_t> remark; // a warning, or what stays refused
+    for (;; last_time = true) {
+        std::vector<std::string> refused;
+        for (const std::string &piece : pieces) {
+            const int code = set_locked(s, "skv_par_set", SKV_FUNCTION_PAR_SET, piece, true);
+            if (skv_par_refused(code) && !last_time)
+                refused.push_back(piece);
+            else if (skv_par_refused(code) || (code && s.err_typ == SKV_TYP_WARNING))
+                remark = skv_result(s);
+            else if (code)
+                return code;
+        }
+        if (refused.empty())
+            break;
+        pieces = std::move(refused);
+    }
+    if (remark)
+        skv_result(s) = *remark;
+    return s.err;
+}
+
+bool describes(std::string_view line, std::string_view name) {
+    line = skv_par_description(line);
+    return ktl::equal_ignoring_case(tvk_str_trim(std::string(line.substr(0, line.find(':')))), name);
+}
+
+// Asks for settings and hands out the description of one of them, if there is one. Some scanners describe all
+// that they have, whatever they are asked for: then it is the first unless one has a name that was asked for.
 int get_locked(tvk_skv_t &s, const char *name, int function, const std::string &names,
                std::optional<std::string> &line, const std::string &script = {}) {
     line.reset();
     skv_call_t call = par_call(s, name, function, "get", names);
     call.script = script;
+    call.is_list = true;
+    const std::vector<std::string> asked = skv_par_str_split(names);
     call.on_line = [&](const std::string &text) {
         LogPrint(1, "%s: ->%s<-\n", name, text.c_str());
-        line = text;
-        return int{SKV_LAST_LINE};
+        const bool found =
+            std::ranges::any_of(asked, [&](const std::string &setting) { return describes(text, setting); });
+        if (found || !line)
+            line = text;
+        return found ? int{SKV_LAST_LINE} : 0;
     };
     return skv_perform(s, call);
 }
@@ -45,7 +102,7 @@ int get_locked(tvk_skv_t &s, const char *name, int function, const std::string &
 int refresh_locked(tvk_skv_t &s, skv_par_t &set, cstr name, unsigned modes) {
     std::optional<std::string> line;
     int result = get_locked(s, "skv_par_refresh", SKV_FUNCTION_PAR_REFRESH, name.str(), line);
-    if (!line)
+    if (!line || (!name.empty() && !describes(*line, name.view())))
         return result;
     if (skv_par_entry_t *entry = skv_par_get_entry(&set, name))
         skv_par_entry_parse(*entry, *line, modes);
@@ -121,11 +178,13 @@ int get_all_locked(tvk_skv_t &s, std::shared_ptr<skv_par_t> &out, const par_list
     set->proxy = skv_get_proxy(&s);
     skv_call_t call = par_call(s, "skv_par_get_all_common", SKV_FUNCTION_GET_ALL, "get", list.name);
     call.script = script;
+    call.is_list = true;
     bool any = false;
     call.on_line = [&](const std::string &line) {
         any = true;
         LogPrint(1, "skv_par_get_all_common: ->%s<-\n", line.c_str());
-        return skv_par_add_entry_from_str(set.get(), line, list.modes);
+        const std::string description(skv_par_description(line));
+        return description.empty() ? 0 : skv_par_add_entry_from_str(set.get(), description, list.modes);
     };
     const int result = skv_perform(s, call);
     if (!skv_reply_counts(s, result) || (result && !any))
@@ -165,7 +224,11 @@ int get_str_all(tvk_skv_t *s, const char *name, const par_list_t &list, std::str
         skv_call_t call =
             par_call(*s, "skv_par_get_str_all_common", SKV_FUNCTION_PAR_GET_STR_ALL, "get", list.name);
         call.script = std::string("get_str_") + list.script + "all";
+        call.is_list = true;
         call.on_line = [&](std::string_view line) {
+            line = skv_par_description(line);
+            if (line.empty())
+                return 0;
             auto skip_blanks = [&] {
                 while (!line.empty() && ktl::is_space(line.front()))
                     line.remove_prefix(1);
@@ -204,10 +267,13 @@ int check_entry(const skv_par_entry_t *entry, const char *caller) {
 
 } // namespace
 
+bool skv_par_refused(int code) {
+    return code == SKV_ERR_INVALID_SET || code == SKV_ERR_WRONG_SET || code == SKV_ERR_USER_DOCSIZE
+           || code == SKV_ERR_RCC_CONFLICT || code == SKV_ERR_FILEFORMAT;
+}
+
 int skv_par_set(tvk_skv_t *s, cstr str) {
-    return skv_locked_reopen(s, "skv_par_set", [&] {
-        return set_locked(*s, "skv_par_set", SKV_FUNCTION_PAR_SET, str.str(), true);
-    });
+    return skv_locked_reopen(s, "skv_par_set", [&] { return set_all_locked(*s, str.view()); });
 }
 
 int skv_par_set_single(tvk_skv_t *s, cstr str) {
@@ -276,7 +342,7 @@ int skv_par_entry_refresh(skv_par_entry_t *entry) {
         std::optional<std::string> line;
         int result =
             get_locked(*s, "skv_par_entry_refresh", SKV_FUNCTION_PAR_ENTRY_REFRESH, entry->set, line);
-        if (line)
+        if (line && describes(*line, entry->set))
             skv_par_entry_parse(*entry, *line, entry->modes);
         return result;
     });

@@ -154,8 +154,6 @@ int skv_scan_soft_stop(tvk_skv_scan_t *scan) {
     const std::lock_guard lock(scan->activeScanMutex);
     if (scan->active)
         scan->batch_stop = scan->soft_stop = true;
-    if (scan->scan_active && !scan->stop.is_set())
-        skv_stop(scan->skv.get());
     return SKV_SCAN_OK;
 }
 
@@ -287,6 +285,10 @@ int skv_scan_set_skv(tvk_skv_scan_t *scan, std::shared_ptr<tvk_skv_t> skv) {
     });
 }
 
+int skv_scan_set_hardware(tvk_skv_scan_t *scan, std::vector<std::string> addresses) {
+    return change(scan, [&] { scan->hardware = std::move(addresses); });
+}
+
 int skv_scan_set_callback(tvk_skv_scan_t *scan, int id, skv_scan_callback_t callback) {
     return change(scan, [&] {
         if (id < 0 || id >= SKV_CALLBACKS)
@@ -350,6 +352,14 @@ std::optional<std::string> skv_scan_get_proxy(const tvk_skv_scan_t *scan) {
 std::string skv_scan_build_status_text(const tvk_skv_scan_t *scan, cstr title) {
     const tvk_skv_t *skv = scan ? scan->skv.get() : nullptr;
     return title.str() + ":\n" + skv_get_status1(skv) + "\n" + skv_get_status2(skv);
+}
+
+std::string skv_scan_warnings_text(const tvk_skv_scan_t &scan, std::string (*title)(int code)) {
+    std::string text;
+    for (const skv_scan_warning_t &warning : scan.warnings)
+        text += (text.empty() ? "" : "\n\n") + title(warning.code)
+                + (warning.details.empty() ? "" : ":\n" + warning.details);
+    return text;
 }
 
 // --- Parameter lists --------------------------------------------------------------------------------------

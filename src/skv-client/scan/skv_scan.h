@@ -2,6 +2,10 @@
 //
 // Set it up, start it, and read its record in the callbacks, which run in the scan thread. While a scan runs
 // every setter gives SKV_SCAN_BUSY and changes nothing. Without an engine a call gives SKV_SCAN_NULL.
+//
+// A sheet is one thing: scanned with the settings that were asked for, and all its images fetched, in one
+// session. SKV_SCAN_SEQ_START_FUNC begins it. SKV_SCAN_SEQ_END_FUNC says that all its images have come, or
+// that nothing was taken; a run that ends before has lost the sheet.
 #pragma once
 
 #include "base/core/cstr.h"
@@ -104,7 +108,8 @@ enum : int {
 enum : unsigned { SKV_SCAN_REFRESH_VIEWER = 0x1 }; // that of the scanner, after each scan
 
 struct tvk_skv_scan_t;
-// A non-zero result of most callbacks ends the scan.
+// A non-zero result of most callbacks ends the scan. SKV_WARNING_FUNC comes once for all warnings of a sheet,
+// behind its end.
 using skv_scan_callback_t = std::function<int(tvk_skv_scan_t &scan)>;
 
 struct tvk_skv_scan_par_entry_t {
@@ -116,6 +121,12 @@ struct tvk_skv_scan_par_entry_t {
 struct tvk_skv_scan_par_t {
     std::vector<tvk_skv_scan_par_entry_t> par_list;
     std::size_t par_cur = 0; // next to apply
+};
+
+struct skv_scan_warning_t {
+    int code = 0;
+    std::string details; // the scanner's own words, or the settings concerned
+    bool operator==(const skv_scan_warning_t &) const = default;
 };
 
 struct skv_scan_info_item_t {
@@ -137,6 +148,8 @@ struct tvk_skv_scan_t : std::enable_shared_from_this<tvk_skv_scan_t> {
     std::atomic<int> error_stop{0}; // 1037 after a hard stop, also when no step failed by it
     std::atomic<int> status_typ{0}, status_code{0};
     std::optional<std::string> status1, status2;
+    std::vector<skv_scan_warning_t> warnings; // for SKV_WARNING_FUNC
+    std::vector<int> told;                    // codes of warnings that come once a run
 
     std::atomic<unsigned> mode{0};
     std::atomic<int> scan_count{0};
@@ -156,7 +169,7 @@ struct tvk_skv_scan_t : std::enable_shared_from_this<tvk_skv_scan_t> {
     int split_page = 0; // 0 not split, 1 left, 2 right
     int side = 0;
     int format = 0;
-    std::uint32_t time = 0;
+    std::uint32_t time = 0; // of the sheet
 
     unsigned capture_dir_flags = 0; // kinds of file that go there; the others go to tmp_dir
     std::optional<std::string> capture_dir;
@@ -171,6 +184,7 @@ struct tvk_skv_scan_t : std::enable_shared_from_this<tvk_skv_scan_t> {
 
     std::optional<std::string> settings; // all of the scanner's, as read before the scan
     int get_info = 1;
+    std::vector<std::string> hardware; // addresses of the scanner that is meant; another one is not used
     int pdf_file = 0;
     std::string pdf_par;
     std::int64_t image_size = 0, preview_size = 0, thumbnail_size = 0;
@@ -209,9 +223,10 @@ int skv_scan_free(std::shared_ptr<tvk_skv_scan_t> scan);
 // Returns at once: 0, or 1 when the system has no thread left. A negative number keeps counting files.
 int skv_scan_start(tvk_skv_scan_t *scan, int image_nr, unsigned mode);
 // Also from callbacks. They do nothing unless a run is active.
-int skv_scan_stop(tvk_skv_scan_t *scan);       // now
-int skv_scan_soft_stop(tvk_skv_scan_t *scan);  // a batch stop that also ends a scan request; its images come
-int skv_scan_batch_stop(tvk_skv_scan_t *scan); // after this batch; at once while the run waits for one
+int skv_scan_stop(tvk_skv_scan_t *scan); // now
+// After this sheet; at once while the run waits for one. A single scan that has just begun still brings it.
+int skv_scan_batch_stop(tvk_skv_scan_t *scan);
+int skv_scan_soft_stop(tvk_skv_scan_t *scan); // the same, and the scanner is told to take in no more
 
 int skv_scan_busy(const tvk_skv_scan_t *scan);
 // Keeps scans from starting until skv_scan_unlock.
@@ -237,6 +252,9 @@ int skv_scan_set_proxy(tvk_skv_scan_t *scan, cstr proxy);
 int skv_scan_add_host(tvk_skv_scan_t *scan, cstr host, cstr proxy, int slot);
 int skv_scan_change_host(tvk_skv_scan_t *scan, int slot);
 int skv_scan_set_skv(tvk_skv_scan_t *scan, std::shared_ptr<tvk_skv_t> skv);
+// Compared with what answers whenever a session is opened. Other texts than twelve hexadecimal digits count
+// as not known.
+int skv_scan_set_hardware(tvk_skv_scan_t *scan, std::vector<std::string> addresses);
 int skv_scan_set_callback(tvk_skv_scan_t *scan, int id, skv_scan_callback_t callback);
 // A further line for every info file.
 int skv_scan_set_info(tvk_skv_scan_t *scan, cstr name, int value);
@@ -248,6 +266,8 @@ int skv_scan_set_scan_count(tvk_skv_scan_t *scan, int n); // also while a scan r
 std::optional<std::string> skv_scan_get_host(const tvk_skv_scan_t *scan);
 std::optional<std::string> skv_scan_get_proxy(const tvk_skv_scan_t *scan);
 std::string skv_scan_build_status_text(const tvk_skv_scan_t *scan, cstr title);
+// For SKV_WARNING_FUNC: each warning with its title and details.
+std::string skv_scan_warnings_text(const tvk_skv_scan_t &scan, std::string (*title)(int code));
 
 // Parameter lists of the engine. A text is a parameter string, or a "parameter" line that also names the side
 // and lines for the page's info file.

@@ -50,9 +50,8 @@ int transfer(tvk_skv_scan_t &scan, const kind_t &kind, std::string &file, std::i
     const bool preview = kind.fetch == skv_preview_to_file;
     if (!has_file()) {
         tvk_unlink(file);
-        if (!preview) // after a warning the page would be stored without its image
-            skv_scan_fail(scan, kind.extension + 1, code);
-        return code;
+        // After a warning the page would be stored without its image.
+        return preview ? code : skv_scan_own_error(scan, code);
     }
     scan.format = scan.pdf_file ? IMG_TYPE_PDF : skv.imgType;
     size = preview ? skv.preview_size : skv.image_size;
@@ -68,11 +67,24 @@ int transfer(tvk_skv_scan_t &scan, const kind_t &kind, std::string &file, std::i
     return code;
 }
 
+// Whether the size that the scanner announced is not that of the image: it cuts out the document, or an area.
+bool crops_after_check(const tvk_skv_scan_t &scan) {
+    const std::string size = skv_par_str_get_par(scan.settings, "docsize").value_or("");
+    return size == "auto" || size.starts_with("crop") || !scan.par_image.par_list.empty()
+           || !scan.par_image_front.par_list.empty() || !scan.par_image_back.par_list.empty();
+}
+
 int fetch_image(tvk_skv_scan_t &scan) {
-    return transfer(scan, IMAGE, scan.tmp_image, scan.image_size, [&] {
+    const int width = scan.image_width, lines = scan.image_height; // as announced
+    const int code = transfer(scan, IMAGE, scan.tmp_image, scan.image_size, [&] {
         scan.image_width = scan.skv->image_w;
         scan.image_height = scan.skv->image_h;
     });
+    // Some leave out an incomplete row of blocks.
+    const bool is_short = scan.image_width == width && scan.image_height < lines - lines / 100;
+    if (code == 0 && is_short && scan.format != IMG_TYPE_TIFF && !crops_after_check(scan))
+        skv_scan_warn(scan, SKV_API_WARN_FEWER_LINES, "");
+    return code;
 }
 
 int fetch_pdf(tvk_skv_scan_t &scan) {

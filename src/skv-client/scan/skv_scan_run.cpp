@@ -1,11 +1,16 @@
 #include "skv-client/scan/skv_scan_run.h"
 
+#include "base/core/ascii.h"
 #include "base/core/log.h"
+#include "base/core/numbers.h"
 #include "base/text/trans.h"
+#include "base/text/tvk_text.h"
 #include "skv-client/parameters/skv_par.h"
 #include "skv-client/session/skv_request.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -115,6 +120,61 @@ int try_step(tvk_skv_scan_t &scan, const char *name, const std::function<int()> 
     return code;
 }
 
+// --- Warnings ---------------------------------------------------------------------------------------------
+
+// All in one: whoever confirms them does so once a sheet.
+void tell_warnings(tvk_skv_scan_t &scan) {
+    if (scan.warnings.empty())
+        return;
+    const int result = skv_scan_call(scan, SKV_WARNING_FUNC, scan.warnings.back().code);
+    scan.warnings.clear();
+    if (result != 0)
+        throw skv_scan_end();
+}
+
+std::string details_of(const tvk_skv_t &skv, int code) {
+    if (code >= SKV_API_ERR && code != SKV_ERR_WARN_SCANNER) // not the scanner's own
+        return "";
+    std::string text;
+    for (const auto &words : {skv.status1, skv.status2})
+        if (const std::string line = tvk_str_trim(words.value_or("")); !line.empty())
+            text += (text.empty() ? "" : "\n") + line;
+    return text;
+}
+
+// --- The session ------------------------------------------------------------------------------------------
+
+// While it lives no request opens the session anew by itself: it would go on with the settings, or the sheet,
+// of whoever was there meanwhile.
+class kept_session {
+public:
+    explicit kept_session(tvk_skv_t &skv) : skv_(skv), reopen_(std::exchange(skv.reopen, 0)) {}
+    ~kept_session() { skv_.reopen = reopen_; }
+    kept_session(const kept_session &) = delete;
+
+private:
+    tvk_skv_t &skv_;
+    int reopen_;
+};
+
+// Asks the scanner who it is. Its address may belong to another one by now.
+int identify(tvk_skv_scan_t &scan) {
+    tvk_skv_t *skv = scan.skv.get();
+    if (const int code = skv_info(skv))
+        return code;
+    scan.get_info = 0;
+    if (!skv_is_other_device(scan.hardware, skv->info))
+        return 0;
+    LogPrint(1, "_skv_scan_main: ERROR scanner %s answers\n", skv->info.r_mac->c_str());
+    return skv_scan_own_error(scan, SKV_API_ERR_OTHER_SCANNER);
+}
+
+int open_anew(tvk_skv_scan_t &scan) {
+    LogPrint(1, "_skv_scan_main: reopen\n");
+    const int code = scan.hardware.empty() ? 0 : skv_scan_try(scan, "info", [&] { return identify(scan); });
+    return code ? code : skv_scan_try(scan, "open", [&] { return skv_open(scan.skv.get()); });
+}
+
 // --- Parameters -------------------------------------------------------------------------------------------
 
 void set_side(tvk_skv_scan_t &scan, int side) {
@@ -122,37 +182,38 @@ void set_side(tvk_skv_scan_t &scan, int side) {
     skv_set_side_id(scan.skv.get(), side);
 }
 
-// A scanner may refuse a setting, but none may get lost on the way: the page would be scanned with old ones.
+// A scanner may find that a value does not suit it, or know no settings at all. After anything else the page
+// would be scanned with those of somebody else.
 int judge_par(const tvk_skv_scan_t &scan, cstr str, int code) {
     if (code)
         LogPrint(1, "_skv_scan_set_par: ERROR %d >%s<\n", code, str.c_str());
-    // An HTTP status is an answer too, unless it says that the request was not passed on or not served.
-    const bool lost = code == SKV_ERR_IN_USE || code == SKV_ERR_SESSION_ID
-                      || (code > SKV_API_ERR && code < SKV_API_ERR + 100)
-                      || (code >= SKV_API_ERR + 502 && code <= SKV_HTTP_STAT_REQUEST_TIMEOUT);
-    return scan.pedantic || lost ? code : 0;
+    const bool unknown_request =
+        code == SKV_API_ERR + 404 || code == SKV_API_ERR + 405 || code == SKV_API_ERR + 501;
+    const bool tolerated = skv_par_refused(code) || unknown_request || skv_reply_counts(*scan.skv, code);
+    return scan.pedantic || !tolerated ? code : 0;
 }
 
-int apply_next(tvk_skv_scan_t &scan, tvk_skv_scan_par_t &list) {
-    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SET_PAR);
-    scan.cur_par_info.reset();
-    if (list.par_list.empty())
-        return 0;
+// In turn, from the first one again after the last.
+const tvk_skv_scan_par_entry_t &next_entry(tvk_skv_scan_par_t &list) {
     if (list.par_cur >= list.par_list.size())
         list.par_cur = 0;
-    const tvk_skv_scan_par_entry_t &entry = list.par_list[list.par_cur++];
+    return list.par_list[list.par_cur++];
+}
+
+int apply(tvk_skv_scan_t &scan, const tvk_skv_scan_par_entry_t &entry) {
+    skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SET_PAR);
     scan.cur_par_info = entry.par_info;
     set_side(scan, entry.side);
     return judge_par(scan, entry.par_str, skv_par_set(scan.skv.get(), entry.par_str));
 }
 
-// Up to the first that is refused.
+// A refused one keeps none of the others from the scanner.
 int apply_all(tvk_skv_scan_t &scan, const tvk_skv_scan_par_t &list) {
     skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SET_PAR);
     set_side(scan, 0);
     for (const tvk_skv_scan_par_entry_t &entry : list.par_list)
-        if (const int code = skv_par_set(scan.skv.get(), entry.par_str))
-            return judge_par(scan, entry.par_str, code);
+        if (const int code = judge_par(scan, entry.par_str, skv_par_set(scan.skv.get(), entry.par_str)))
+            return code;
     return 0;
 }
 
@@ -210,7 +271,7 @@ int check_settings(tvk_skv_scan_t &scan) {
     std::string settings;
     const int code = skv_par_get_str_all(scan.skv.get(), settings);
     if (code && (settings.empty() || !skv_reply_counts(*scan.skv, code)))
-        skv_scan_fail(scan, "check settings", code);
+        return skv_scan_own_error(scan, code);
     scan.split_start_page = 1;
     scan.split_mode = SPLIT_OFF;
 
@@ -244,66 +305,115 @@ int check_settings(tvk_skv_scan_t &scan) {
     return code;
 }
 
+// Scanners may round a number.
+bool is_same_value(const std::string &a, const std::string &b) {
+    const auto number = ktl::parse_double(a), other = ktl::parse_double(b);
+    return number && other ? std::abs(*number - *other) * 100 <= std::abs(*number)
+                           : ktl::equal_ignoring_case(a, b);
+}
+
+// A refused value is no reason not to scan, but a book with the wrong resolution has to be scanned again.
+void compare_settings(tvk_skv_scan_t &scan, const tvk_skv_scan_par_entry_t *entry) {
+    std::string sent = entry ? entry->par_str : "", details;
+    for (const tvk_skv_scan_par_entry_t &later : scan.par_list.par_list)
+        sent = later.par_str + '+' + sent;
+    for (const char *name : {"dpi", "colormode", "docsize", "user_w", "user_h", "fileformat"}) {
+        const auto wanted = skv_par_str_get_par(sent, name), real = skv_par_str_get_par(scan.settings, name);
+        const bool counts =
+            !std::string_view(name).starts_with("user_")
+            || ktl::equal_ignoring_case(skv_par_str_get_par(sent, "docsize").value_or(""), "user");
+        if (counts && wanted && real && !is_same_value(*wanted, *real))
+            details += std::string(details.empty() ? "" : "\n") + name + ": " + *wanted + " -> " + *real;
+    }
+    if (!details.empty())
+        skv_scan_warn(scan, SKV_API_WARN_SETTINGS, details);
+}
+
+// All that the scanner must know before it takes a sheet. The code of the first step that failed.
+int send_settings(tvk_skv_scan_t &scan, const tvk_skv_scan_par_entry_t *entry) {
+    int code = 0;
+    const auto step = [&](const char *name, const std::function<int()> &part) {
+        if (code == 0)
+            code = skv_scan_try(scan, name, part);
+    };
+    const auto apply_entry = [&] { return apply(scan, *entry); };
+    const bool is_only_one = scan.par_scan.par_list.size() == 1;
+    if (is_only_one)
+        step("apply scan parameter", apply_entry);
+    step("check settings", [&] { return check_settings(scan); });
+    if (entry && !is_only_one)
+        step("apply scan parameter", apply_entry);
+    if (!scan.par_list.par_list.empty())
+        step("apply parameter list", [&] { return apply_all(scan, scan.par_list); });
+    step("check settings", [&] { return check_settings(scan); });
+    if (code == 0)
+        compare_settings(scan, entry);
+    return code;
+}
+
 // --- Scan request -----------------------------------------------------------------------------------------
 
-// A soft stop holds for the rest of the run, but breaks off only the request that it meets.
-bool is_broken_off(const tvk_skv_scan_t &scan) {
-    return scan.soft_stop && skv_get_stop(scan.skv.get());
+// After any stop. The running sheet still comes, but nobody is waited for.
+bool is_stopping(const tvk_skv_scan_t &scan) {
+    return scan.batch_stop || scan.stop.is_set();
 }
 
-// From here on a soft stop comes too late for this request. True when one broke it off.
-bool end_scan_request(tvk_skv_scan_t &scan) {
-    const std::lock_guard lock(scan.activeScanMutex);
-    scan.scan_active = 0;
-    const bool soft_stopped = is_broken_off(scan);
-    // The images that the scanner has by now are still wanted.
-    if (soft_stopped && !scan.stop.is_set())
-        skv_set_stop(scan.skv.get(), 0);
-    return soft_stopped;
+// Asks until the scanner has scanned, or will not. A session that it forgot before it took anything is no
+// loss: `renew` opens a new one and sends the settings again; empty when a part of the sheet is there.
+int ask_for_scan(tvk_skv_scan_t &scan, const std::function<int()> &renew) {
+    tvk_skv_t *skv = scan.skv.get();
+    for (bool renewed = false;;) {
+        skv->images = 0;
+        int code = skv_scan(skv);
+        if (code == SKV_ERR_SESSION_ID && renew && !renewed) {
+            code = renew();
+            renewed = true;
+            if (code == 0)
+                continue;
+        }
+        if (code != SKV_ERR_TIMEOUT)
+            return code;
+        LogPrint(1, "SCAN: %s\n", skv_err_str(code));
+        if (is_stopping(scan) || skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCAN_AGAIN) != 0)
+            return code;
+        for (int turn = 0; turn < 20 && !is_stopping(scan) && !scan.stop.wait_for(100ms); turn++) {
+        }
+        if (is_stopping(scan))
+            return code;
+        LogPrint(1, "SKV_SCRIPT: cmd_repeated\n");
+        renewed = false;
+    }
 }
 
-int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
+int scan_request(tvk_skv_scan_t &scan, const std::function<int()> &renew) {
     tvk_skv_t *skv = scan.skv.get();
     skv_scan_call(scan, SKV_SCAN_BEFORE_SCAN);
     skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCAN);
-    // Not before the callbacks: a soft stop that kept the request from being sent would pass the image of the
-    // scan before off as a new page.
     scan.scan_active = 1;
-
-    int code;
-    skv->images = 0;
-    while ((code = skv_scan(skv)) == SKV_ERR_TIMEOUT && !scan.soft_stop) {
-        LogPrint(1, "SCAN: %s\n", skv_err_str(code));
-        if (skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCAN_AGAIN) != 0) {
-            end_scan_request(scan);
-            return code;
-        }
-        LogPrint(1, "SKV_SCRIPT: cmd_repeated\n");
-        for (int turn = 0; turn < 20 && !scan.soft_stop && !scan.stop.wait_for(100ms); turn++) {
-        }
-        if (scan.soft_stop || scan.stop.is_set())
-            break;
-    }
-    if (is_broken_off(scan))
-        code = 0;
-    if (code == 0)
-        skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCANNED);
-    const int images = skv->images; // the commands below have replies of their own
-    skv_scan_call(scan, SKV_SCAN_AFTER_SCAN);
-
-    soft_stopped = end_scan_request(scan);
-    if (scan.stop.is_set())
-        return code;
-    if (soft_stopped && skv_firmware_version_cmp(skv_get_firmware_str(skv), "6.70") >= 0)
-        skv_sendcmd(skv, "core+scanctl:stop");
-    if (code == 0 && scan.flags & SKV_SCAN_REFRESH_VIEWER)
-        skv_sendcmd(skv, "AppViewer+Viewer:ref");
+    const int code = ask_for_scan(scan, renew);
+    const bool scanned = skv_reply_counts(*skv, code);
+    const int images = skv->images;
+    const auto report = [&] {
+        if (scanned)
+            skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCANNED);
+        skv_scan_call(scan, SKV_SCAN_AFTER_SCAN);
+        scan.scan_active = 0;
+        if (scan.stop.is_set())
+            return;
+        // Later replies may name the number again, for the same sheet.
+        if (scanned && renew && images > 0)
+            scan.split_count = images;
+        if (scan.soft_stop && (!scanned || scan.split_count <= 1)
+            && skv_firmware_version_cmp(skv_get_firmware_str(skv), "6.70") >= 0)
+            skv_sendcmd(skv, "core+scanctl:stop");
+        if (scanned && scan.flags & SKV_SCAN_REFRESH_VIEWER)
+            skv_sendcmd(skv, "AppViewer+Viewer:ref");
+    };
+    skv_keeping_result(*skv, report);
     if (images > MOST_IMAGES) {
         LogPrint(1, "SCAN: ERROR %d images announced\n", images);
         return skv_scan_own_error(scan, SKV_API_ERR);
     }
-    if (images > 0)
-        scan.split_count = images;
     return code;
 }
 
@@ -311,7 +421,7 @@ int scan_request(tvk_skv_scan_t &scan, bool &soft_stopped) {
 
 void fetch_side(tvk_skv_scan_t &scan, tvk_skv_scan_par_t &list) {
     if (scan.mode & (SKV_MODE_IMAGE | SKV_MODE_PREVIEW | SKV_MODE_THUMBNAIL) && !list.par_list.empty())
-        skv_scan_step(scan, "apply image parameter", [&] { return apply_next(scan, list); });
+        skv_scan_step(scan, "apply image parameter", [&] { return apply(scan, next_entry(list)); });
     skv_scan_ask(scan, SKV_SEQ_START_FUNC);
     skv_scan_fetch(scan);
     skv_scan_ask(scan, SKV_SEQ_END_FUNC);
@@ -355,25 +465,29 @@ int next_split_page(const tvk_skv_scan_t &scan) {
     return first == (scan.split_start_page == 1) ? 1 : 2;
 }
 
-// One scan with all its images. `scans` grows with each sheet that the scanner takes by itself.
-void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans) {
+// One sheet with all its images; none when nothing was taken. `scans` grows with each sheet that the scanner
+// takes by itself.
+void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans, const std::function<int()> &renew) {
     const auto check_image = [&] { return skv_scan_check_image(scan); };
+    bool taken = false;
     int no_image = 0;
+    scan.time = 0;
     do {
-        // After a soft stop the half that the scanner holds is still asked for, but nobody is waited for.
-        bool soft_stopped = false, gave_up = false;
-        if (scan.mode & SKV_MODE_SCAN)
+        if (scan.mode & SKV_MODE_SCAN) {
+            bool gave_up = false;
             skv_scan_step(scan, "scan", [&] {
-                const int code = scan_request(scan, soft_stopped);
-                gave_up = code == SKV_ERR_TIMEOUT && scan.soft_stop;
-                return gave_up ? 0 : code;
+                const int code = scan_request(scan, taken ? nullptr : renew);
+                gave_up = code == SKV_ERR_TIMEOUT && scan.batch_stop && !scan.stop.is_set();
+                if (!gave_up)
+                    return code;
+                return taken ? skv_scan_own_error(scan, SKV_API_ERR_INTERUPTED) : 0;
             });
-        if (gave_up)
-            return;
+            if (gave_up)
+                return;
+        }
+        taken = true;
         if (scan.split_mode == SPLIT_AUTO
             && skv_scan_probe(scan, "check image", check_image) == SKV_ERR_NO_IMAGE_AVAILABLE) {
-            if (soft_stopped)
-                return;
             if (++no_image == 1) {
                 LogPrint(1, "_skv_scan_main: ERROR 33 continue\n");
                 continue;
@@ -391,7 +505,8 @@ void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans) {
                     scans++;
             }
         }
-        scan.time = static_cast<std::uint32_t>(std::time(nullptr));
+        if (!scan.time)
+            scan.time = static_cast<std::uint32_t>(std::time(nullptr));
         scan.split_page = next_split_page(scan);
         fetch_groups(scan);
     } while (--scan.split_count > 0);
@@ -407,6 +522,8 @@ bool wait_for_scanner(tvk_skv_scan_t &scan) {
         const int code = skv_scan_probe(scan, "events", [&] { return skv_events(skv); });
         if (skv->ExternalScanRequest)
             return true;
+        if (code == SKV_ERR_SESSION_ID)
+            skv_scan_step(scan, "reopen", [&] { return open_anew(scan); });
         skv_scan_pause(scan, code ? 500ms : 100ms);
     }
     return false;
@@ -414,51 +531,50 @@ bool wait_for_scanner(tvk_skv_scan_t &scan) {
 
 // True when another batch follows.
 bool run_batch(tvk_skv_scan_t &scan) {
-    const auto next_scan_par = [&] { return apply_next(scan, scan.par_scan); };
-    const auto settings = [&] { return check_settings(scan); };
-    const std::vector<tvk_skv_scan_par_entry_t> &entries = scan.par_scan.par_list;
-
     if (scan.mode & SKV_MODE_EVENTS && !wait_for_scanner(scan))
         return false;
     scan.scan_count_start = 1;
     scan.scan_count_front = scan.scan_count_back = 0;
     skv_scan_ask(scan, SKV_GET_PAR);
-    if (entries.size() == 1) {
-        skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCANNED);
-        skv_scan_step(scan, "apply scan parameter", next_scan_par);
-    }
-    skv_scan_step(scan, "check settings", settings);
 
-    std::int64_t scans = std::max<std::int64_t>(static_cast<std::int64_t>(entries.size()), 1)
-                         * std::max(scan.scan_count.load(), 1);
+    tvk_skv_scan_par_t &list = scan.par_scan;
+    const auto entries = static_cast<std::int64_t>(list.par_list.size());
+    const tvk_skv_scan_par_entry_t *entry = entries ? &next_entry(list) : nullptr;
+    const auto renew = [&] {
+        const int code = open_anew(scan);
+        return code ? code : send_settings(scan, entry);
+    };
+    if (entries == 1)
+        skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_SCANNED);
+    skv_scan_step(scan, "settings", [&] {
+        const int code = send_settings(scan, entry);
+        return code == SKV_ERR_SESSION_ID ? renew() : code;
+    });
+    std::int64_t scans = std::max<std::int64_t>(entries, 1) * std::max(scan.scan_count.load(), 1);
     scan.ppm_cnt = 0;
     scan.ppm_time = std::time(nullptr) + 60;
-    if (entries.size() > 1)
-        skv_scan_step(scan, "apply scan parameter", next_scan_par);
-    if (!scan.par_list.par_list.empty())
-        skv_scan_step(scan, "apply parameter list", [&] { return apply_all(scan, scan.par_list); });
-    skv_scan_step(scan, "check settings", settings);
 
     skv_scan_ask(scan, SKV_SCAN_SEQ_START_FUNC);
-    scan_images(scan, scans);
+    scan_images(scan, scans, renew);
     skv_scan_ask(scan, SKV_SCAN_SEQ_END_FUNC);
-    if (scans > 1)
+    if (scans > 1 && !scan.batch_stop) {
+        tell_warnings(scan);
         wait_seconds(scan, scan.batch_wait, SKV_BATCH_DELAY_FUNC, delay::before_batch);
+    }
     scan.scan_count_start = scan.cont_count_start = 0;
-    return scans > 1;
+    return scans > 1 && !scan.batch_stop;
 }
 
 void run(tvk_skv_scan_t &scan) {
     tvk_skv_t *skv = scan.skv.get();
+    const kept_session kept(*skv);
     skv->http_verbose = scan.http_verbose;
     skv_scan_ask(scan, SKV_START_FUNC);
     skv_scan_ask(scan, SKV_STATUS_FUNC, SKV_STATUS_STARTED);
     if (scan.mode & SKV_MODE_PROGRESS)
         skv->progress_func = [&scan](tvk_skv_t &) { skv_scan_call(scan, SKV_PROGRESS_FUNC); };
-    if (scan.get_info) {
-        skv_scan_step(scan, "info", [&] { return skv_info(skv); });
-        scan.get_info = 0;
-    }
+    if (scan.get_info || !scan.hardware.empty())
+        skv_scan_step(scan, "info", [&] { return identify(scan); });
     if (skv->info.optVirtualRescan && scan.rescan_image && !(scan.mode & SKV_MODE_SCAN))
         skv_scan_step(scan, "rescan image", [&] {
             return skv_srv_chopt_fmt(
@@ -473,8 +589,10 @@ void run(tvk_skv_scan_t &scan) {
 
     scan.cont_count_start = 1;
     scan.cont_count = 0;
-    while (!scan.batch_stop && run_batch(scan)) {
-    }
+    const bool is_single = scan.scan_count < 2;
+    if (is_single || !scan.batch_stop)
+        while (run_batch(scan)) {
+        }
     skv_scan_call(scan, SKV_STATUS_FUNC, SKV_STATUS_DONE);
     if (scan.open_close) {
         if (const int code = skv_close(skv)) {
@@ -482,6 +600,7 @@ void run(tvk_skv_scan_t &scan) {
             scan.error = 0;
         }
     }
+    tell_warnings(scan); // now, so that nobody waits for the scanner until they are read
 }
 
 // Leaves the engine free for the next start. Gives what is still to be called.
@@ -534,21 +653,35 @@ int skv_scan_probe(tvk_skv_scan_t &scan, const char *name, const std::function<i
     return code;
 }
 
-void skv_scan_step(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step) {
-    if (const int code = try_step(scan, name, step)) {
-        if (code != SKV_ERR_WARN_SCANNER && scan.skv->err_typ != SKV_TYP_WARNING) {
-            skv_scan_call(scan, SKV_ERROR_FUNC, code);
-            throw skv_scan_end();
-        }
-        skv_scan_ask(scan, SKV_WARNING_FUNC, code);
-    }
-    end_if_stopped(scan);
+void skv_scan_warn(tvk_skv_scan_t &scan, int code, const std::string &details) {
+    constexpr int ONCE_A_RUN[] = {SKV_WARN_SERVICE_WHITEBALANCE, SKV_WARN_NO_WHITE_BALANCE_DATA,
+                                  SKV_API_WARN_SETTINGS};
+    const int number = code == SKV_ERR_WARN_SCANNER ? scan.skv->status_code : code;
+    const bool is_lasting = std::ranges::count(ONCE_A_RUN, number) > 0;
+    const skv_scan_warning_t warning{code, details};
+    if (std::ranges::count(scan.warnings, warning) > 0
+        || (is_lasting && std::ranges::count(scan.told, number) > 0))
+        return;
+    scan.warnings.push_back(warning);
+    if (is_lasting)
+        scan.told.push_back(number);
 }
 
-void skv_scan_fail(tvk_skv_scan_t &scan, const char *name, int code) {
-    try_step(scan, name, [code] { return code; });
-    skv_scan_call(scan, SKV_ERROR_FUNC, code);
-    throw skv_scan_end();
+int skv_scan_try(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step) {
+    const int code = try_step(scan, name, step);
+    if (code && scan.skv->err_typ != SKV_TYP_WARNING)
+        return code;
+    if (code)
+        skv_scan_warn(scan, code, details_of(*scan.skv, code));
+    end_if_stopped(scan);
+    return 0;
+}
+
+void skv_scan_step(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step) {
+    if (const int code = skv_scan_try(scan, name, step)) {
+        skv_scan_call(scan, SKV_ERROR_FUNC, code);
+        throw skv_scan_end();
+    }
 }
 
 int skv_scan_own_error(tvk_skv_scan_t &scan, int code) {
@@ -565,6 +698,8 @@ void skv_scan_reset_counters(tvk_skv_scan_t &scan) {
     scan.par_image.par_cur = scan.par_image_front.par_cur = scan.par_image_back.par_cur = 0;
     scan.settings.reset();
     scan.cur_par_info.reset();
+    scan.warnings.clear();
+    scan.told.clear();
     scan.image_count = scan.split_count = scan.double_side = 0;
 }
 

@@ -21,13 +21,15 @@ int skv_scan_call(tvk_skv_scan_t &scan, int id, int code = 0);
 // The same for a callback that ends the run with a result other than 0.
 void skv_scan_ask(tvk_skv_scan_t &scan, int id, int code = 0);
 
-// Reports a failure and ends the run, unless it is a warning and its callback lets the scan go on.
+// Reports a failure and ends the run. A warning is none: it is kept until the sheet is there.
 void skv_scan_step(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step);
-// For a step that the run cannot do without: reports its code as an error, even a warning, and ends the run.
-[[noreturn]] void skv_scan_fail(tvk_skv_scan_t &scan, const char *name, int code);
+// The same, but a failure is left to the caller.
+int skv_scan_try(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step);
+void skv_scan_warn(tvk_skv_scan_t &scan, int code, const std::string &details);
 // For a step whose failure is an answer: gives its code and reports nothing.
 int skv_scan_probe(tvk_skv_scan_t &scan, const char *name, const std::function<int()> &step);
-// For a step that fails without the scanner: keeps the scanner's last answer from making it a warning.
+// For a step that fails without the scanner, or cannot do without what it was asked for: keeps the scanner's
+// last answer from making it a warning.
 int skv_scan_own_error(tvk_skv_scan_t &scan, int code);
 
 // Sleeps. A hard stop ends it at once, and the run.

@@ -16,7 +16,6 @@ namespace {
 
 constexpr int REDIRECTS = 20;
 constexpr std::size_t FILE_BLOCK = 8192;
-constexpr std::int64_t MOST_TEXT = 1 << 20; // of one reply; what goes on after that never ends
 
 std::string user_agent; // set before the first request
 
@@ -158,9 +157,19 @@ int parse_header_line(std::string_view line, http_resp_t &resp) {
     return HTTP_ERR_NONE;
 }
 
+std::optional<std::string> receive_line(http_req_t &req) {
+    auto line = tvk_inet_rec_line(req.inet);
+    req.http_err = line ? HTTP_ERR_NONE : tvk_inet_err_to_http_err(req.inet.err);
+    if (line && req.inet.incnt > HTTP_MOST_TEXT) {
+        req.http_err = HTTP_ERR_INET_READ;
+        line.reset();
+    }
+    return line;
+}
+
 int read_reply(http_req_t &req) {
     http_resp_t &resp = req.resp;
-    const auto status_line = tvk_http_rec_line(req);
+    const auto status_line = receive_line(req);
     if (!status_line) {
         LogPrint(1, "tvk_http_resp: ERRNO(%d:%d)\n", req.inet.err, req.http_err);
         return req.http_err;
@@ -170,7 +179,7 @@ int read_reply(http_req_t &req) {
 
     int head_err = HTTP_ERR_NONE;
     for (;;) {
-        const auto line = tvk_http_rec_line(req);
+        const auto line = receive_line(req);
         if (!line)
             return req.http_err;
         if (line->empty())
@@ -320,16 +329,6 @@ int tvk_http_rec(http_req_t &req, std::string_view &data) {
     const int count = tvk_inet_rec(req.inet, data);
     req.http_err = count > 0 ? HTTP_ERR_NONE : tvk_inet_err_to_http_err(req.inet.err);
     return count;
-}
-
-std::optional<std::string> tvk_http_rec_line(http_req_t &req) {
-    auto line = tvk_inet_rec_line(req.inet);
-    req.http_err = line ? HTTP_ERR_NONE : tvk_inet_err_to_http_err(req.inet.err);
-    if (line && req.inet.incnt > MOST_TEXT) {
-        req.http_err = HTTP_ERR_INET_READ;
-        line.reset();
-    }
-    return line;
 }
 
 std::string percent_encode(std::string_view text, bool (*stays)(unsigned char)) {

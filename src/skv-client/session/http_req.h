@@ -41,6 +41,8 @@ enum : int {
 
 int tvk_inet_err_to_http_err(int code);
 
+inline constexpr std::int64_t HTTP_MOST_TEXT = 1 << 20; // of a head, or a text: what goes on never ends
+
 // Once a program, before any request: what requests name as their "User-Agent".
 void tvk_http_init(cstr user_agent);
 void tvk_http_de_init();
@@ -98,9 +100,9 @@ int tvk_http_set_proxy(http_req_t &req, cstr text);
 // read whole, else what it leaves in `http_err`.
 int tvk_http_do_req(http_req_t &req);
 
-// For `proc`. Both leave the reason of a failure in `http_err`; HTTP_ERR_INET_CLOSED is a body's normal end.
-int tvk_http_rec(http_req_t &req, std::string_view &data); // the count, or below 1
-std::optional<std::string> tvk_http_rec_line(http_req_t &req);
+// For `proc`: the count, or below 1 with the reason in `http_err`. HTTP_ERR_INET_CLOSED is a body's normal
+// end.
+int tvk_http_rec(http_req_t &req, std::string_view &data);
 
 // Bytes that may not stay become "%" and two hexadecimal digits.
 std::string percent_encode(std::string_view text, bool (*stays)(unsigned char));

@@ -2,7 +2,8 @@
 //
 // Calls of several threads queue on the session's lock. A call gives 0, a code of the scanner (below 1000) or
 // one of the client's own codes. When the scanner no longer knows the session's id, the call opens it anew
-// and repeats itself once.
+// and repeats itself once; but not a scan and what follows it, which would meet the settings and the sheet of
+// somebody else.
 #pragma once
 
 #include "base/core/cstr.h"
@@ -30,12 +31,18 @@ enum : int {
     SKV_ERR_STOP_PRESSED = 7,
     SKV_ERR_TIMEOUT = 8,
     SKV_ERR_WARMUP = 9,
+    SKV_ERR_INVALID_SET = 10,
+    SKV_ERR_WRONG_SET = 11,
     SKV_ERR_USER_DOCSIZE = 12,
+    SKV_ERR_RCC_CONFLICT = 14,
     SKV_ERR_MECH_CCD = 20,
     SKV_ERR_MECH_FOCUS = 21,
     SKV_ERR_MECH_MIRROR = 22,
     SKV_ERR_CCD_HW = 23,
+    SKV_ERR_FILEFORMAT = 30,
     SKV_ERR_NO_IMAGE_AVAILABLE = 33,
+    SKV_WARN_SERVICE_WHITEBALANCE = 144, // low light
+    SKV_WARN_NO_WHITE_BALANCE_DATA = 160,
     SKV_API_ERR = 1000,
     SKV_API_ERR_NO_ADDR = 1002,
     SKV_API_ERR_FILE_OPEN = 1003,
@@ -69,6 +76,10 @@ enum : int {
     SKV_API_ERR_TIFF_TRUNCATED = 1051, // a warning: the file is there, but shorter than announced
     SKV_API_ERR_JPEG_TRUNCATED = 1052,
     SKV_API_ERR_INVALID_LOCATION = 1053,
+    SKV_API_WARN_SETTINGS = 1057,         // the scanner works with others than were sent
+    SKV_API_WARN_FEWER_LINES = 1058,      // than the scanner announced for this image
+    SKV_API_ERR_OTHER_SCANNER = 1059,     // answers at this address
+    SKV_API_ERR_LEFT_OPEN = 1060,         // an opening broke off before the session had an id
     SKV_HTTP_STAT_REQUEST_TIMEOUT = 1505, // other replies than 200 give 1000 plus their status
     SKV_ERR_WARN_SCANNER = 2000,
     SKV_ERR_ERR_SCANNER = 2001,
@@ -102,6 +113,8 @@ struct skv_scanner_t {
     std::optional<std::string> host; // name or address, ":" port
     std::optional<std::string> proxy;
     std::optional<std::string> id; // given by the scanner on open
+    // Of a session that the scanner may still count as open; empty when the id never arrived.
+    std::optional<std::string> unclosed;
 };
 
 struct tvk_skv_t : std::enable_shared_from_this<tvk_skv_t> {
@@ -113,6 +126,7 @@ struct tvk_skv_t : std::enable_shared_from_this<tvk_skv_t> {
     skv_info_t info;
     std::atomic<int> open{0};    // 1 while the scanner knows this session
     int reopen = 1;              // open anew once when it no longer does
+    bool renewed = false;        // that has happened since the last scan, whose images are lost with it
     unsigned policy = 0;         // 0x1 asks for images without watermark
     unsigned customer_flags = 0; // 0x1 ignores the scanner's code 148
     int http_verbose = 0;
@@ -249,6 +263,9 @@ int skv_firmware_upload(tvk_skv_t *s, cstr file);
 void skv_refresh_info(tvk_skv_t *s, std::vector<skv_info_t> &list);
 void skv_print_info(std::FILE *fp, const skv_info_t &info, cstr prefix);
 int skv_info_if_option(const skv_info_t &info, cstr name);
+// Whether another device answers than the one whose hardware addresses are stored. Only texts of twelve
+// hexadecimal digits can tell.
+bool skv_is_other_device(const std::vector<std::string> &stored, const skv_info_t &answering);
 
 // Small accessors with an answer for a missing session.
 const char *skv_get_status1(const tvk_skv_t *s);

@@ -7,10 +7,54 @@
 
 // --- The scanner session ----------------------------------------------------------------------------------
 
-int skv_open_locked(tvk_skv_t &s) {
-    std::optional<std::string> &id = s.scanner[s.host_id].id;
-    const auto old_id = std::exchange(id, std::nullopt);
+namespace {
+
+// Until its session is closed, or its time is over, a scanner refuses everybody else. So a close that failed
+// is repeated once.
+int close_session(tvk_skv_t &s) {
+    const auto close = [&s] {
+        return skv_perform(s,
+                           {.name = "skv_close",
+                            .function = SKV_FUNCTION_CLOSE,
+                            .checks = {SKV_NEEDS_HOST, SKV_NEEDS_ID},
+                            .path = "/cgi/skvclose?",
+                            .after_id = "",
+                            .script = "close",
+                            .prepare =
+                                [](http_req_t &req) {
+                                    // A scanner that no longer answers must not hold who leaves it.
+                                    req.inet.rec_limited = true;
+                                    req.inet.rec_timeout = 3000;
+                                    return 0;
+                                },
+                            .on_line = [](const std::string &) { return 0; }}); // a login page closes nothing
+    };
+    const auto is_closed = [&s](int result) {
+        return skv_reply_counts(s, result) || result == SKV_ERR_SESSION_ID;
+    };
+    skv_scanner_t &scanner = s.scanner[s.host_id];
+    const int first = close();
+    int result = first;
+    if (!is_closed(first)) {
+        LogPrint(1, first == SKV_API_ERR_INTERUPTED ? "skv_close: Interupted security close\n"
+                                                    : "skv_close: not closed, once more\n");
+        result = close();
+    }
+    const bool closed = is_closed(result);
+    if (first == SKV_API_ERR_INTERUPTED) {
+        s.err = result = first;
+        if (!closed)
+            return result;
+    }
+    if (!closed)
+        scanner.unclosed = scanner.id;
+    scanner.id.reset();
     s.open = 0;
+    // Some close without a word.
+    return result == SKV_ERR_SESSION_ID || result == SKV_API_ERR_STATUS_MISSING ? s.err = 0 : result;
+}
+
+void ask_for_session(tvk_skv_t &s) {
     skv_perform(s, {.name = "skv_open",
                     .function = SKV_FUNCTION_OPEN,
                     .checks = {{{skv_check_t::host, SKV_API_ERR_NO_ADDR, "ERROR no host"},
@@ -18,15 +62,45 @@ int skv_open_locked(tvk_skv_t &s) {
                     .path = "/cgi/skvopen",
                     .script = "open",
                     .url_to_long = "skv_open: ERROR: url to long"});
+}
+
+// Whether the scanner may have opened a session without our learning its id.
+bool broke_off(int result) {
+    return result == SKV_API_ERR_STATUS_MISSING || result == SKV_API_ERR_SOCKET_GRACEFULLY_CLOSED
+           || result == SKV_API_ERR_TCPIP_READ;
+}
+
+} // namespace
+
+int skv_open_locked(tvk_skv_t &s) {
+    skv_scanner_t &scanner = s.scanner[s.host_id];
+    const auto old_id = std::exchange(scanner.id, std::nullopt);
+    s.open = 0;
+    s.renewed = false;
+    ask_for_session(s);
+    if (s.err == SKV_ERR_IN_USE && !scanner.unclosed.value_or("").empty()) { // most likely by ourselves
+        scanner.id = std::exchange(scanner.unclosed, std::nullopt);
+        close_session(s);
+        scanner.id.reset();
+        ask_for_session(s);
+    }
     // Without an id nothing was opened, whatever the reply says.
-    if (s.err == 0 && !id) {
-        s.err = SKV_API_ERR_NO_SESSION_ID;
+    const bool has_id = scanner.id.has_value(), is_ours = s.err == SKV_ERR_IN_USE && scanner.unclosed == "";
+    if (!has_id && (s.err == 0 || broke_off(s.err) || is_ours)) {
+        s.err = s.err ? SKV_API_ERR_LEFT_OPEN : SKV_API_ERR_NO_SESSION_ID;
         s.err_typ = SKV_TYP_CLIENT;
     }
-    s.open = id && skv_reply_counts(s, s.err);
-    if (!id)
-        id = old_id;
-    LogPrint(1, "skv_open: session id >%s< reopen=%d exit(%d)\n", id.value_or("").c_str(), s.reopen, s.err);
+    if (s.err == SKV_API_ERR_LEFT_OPEN || s.err == SKV_API_ERR_TCPIP_READ_TIMEOUT)
+        scanner.unclosed = "";
+    else if (s.err == 0)
+        scanner.unclosed.reset();
+    s.open = has_id && skv_reply_counts(s, s.err);
+    if (has_id && !s.open && s.err != SKV_ERR_IN_USE) // then it would be somebody else's
+        skv_keeping_result(s, [&s] { close_session(s); });
+    if (!s.open)
+        scanner.id = old_id;
+    LogPrint(1, "skv_open: session id >%s< reopen=%d exit(%d)\n", scanner.id.value_or("").c_str(), s.reopen,
+             s.err);
     return s.err;
 }
 
@@ -44,54 +118,30 @@ int skv_open(tvk_skv_t *s) {
     return result;
 }
 
-namespace {
-
-int close_locked(tvk_skv_t &s) {
-    if (!s.open) {
+int skv_close(tvk_skv_t *s) {
+    return skv_locked(s, [s] {
+        if (s->open)
+            return close_session(*s);
         LogSpeed(SPEED_ERROR, "skv_close: not open");
         return 0;
-    }
-    const skv_call_t call{.name = "skv_close",
-                          .function = SKV_FUNCTION_CLOSE,
-                          .checks = {SKV_NEEDS_HOST, SKV_NEEDS_ID},
-                          .path = "/cgi/skvclose?",
-                          .after_id = "",
-                          .script = "close",
-                          .prepare = [](http_req_t &req) {
-                              // A scanner that no longer answers must not hold who leaves it.
-                              req.inet.rec_limited = true;
-                              req.inet.rec_timeout = 3000;
-                              return 0;
-                          }};
-    const int result = skv_perform(s, call);
-    if (result == SKV_API_ERR_INTERUPTED) {
-        // The scanner would stay occupied.
-        LogPrint(1, "skv_close: Interupted security close\n");
-        const bool closed = skv_perform(s, call) == 0;
-        s.err = result;
-        if (!closed)
-            return result;
-    }
-    skv_set_id(&s, nullptr);
-    s.open = 0;
-    return result;
-}
-
-} // namespace
-
-int skv_close(tvk_skv_t *s) {
-    return skv_locked_reopen(s, "skv_close", [s] { return close_locked(*s); });
+    });
 }
 
 int skv_scan(tvk_skv_t *s) {
-    return skv_request(s, {.name = "skv_scan",
-                           .function = SKV_FUNCTION_SCAN,
-                           .checks = {{{skv_check_t::id, SKV_API_ERR_NO_SESSION_ID, "no id"},
-                                       SKV_NEEDS_HOST,
-                                       SKV_NEEDS_NO_STOP}},
-                           .path = "/cgi/scan?",
-                           .after_id = "",
-                           .script = "scan"});
+    return skv_locked(s, [s] {
+        const int result = skv_perform(*s, {.name = "skv_scan",
+                                            .function = SKV_FUNCTION_SCAN,
+                                            .checks = {{{skv_check_t::id, SKV_API_ERR_NO_SESSION_ID, "no id"},
+                                                        SKV_NEEDS_HOST,
+                                                        SKV_NEEDS_NO_STOP}},
+                                            .path = "/cgi/scan?",
+                                            .after_id = "",
+                                            .script = "scan",
+                                            // Whatever else answers has not scanned.
+                                            .on_line = [](const std::string &) { return 0; }});
+        s->renewed = s->renewed && !skv_reply_counts(*s, result);
+        return result;
+    });
 }
 
 int skv_sendcmd(tvk_skv_t *s, cstr command) {
@@ -183,14 +233,14 @@ int skv_check_document(tvk_skv_t *s, int &yes) {
 }
 
 int skv_check_scan(tvk_skv_t *s) {
-    return skv_locked_reopen(s, "skv_check_scan", [s] {
+    return skv_locked(s, [s] {
         return check(*s, "scan",
                      {.name = "skv_check_scan", .function = SKV_FUNCTION_CHECK_SCAN, .script = "check scan"});
     });
 }
 
 int skv_check_image(tvk_skv_t *s) {
-    return skv_locked_reopen(s, "skv_check_image", [s] {
+    return skv_locked(s, [s] {
         s->side.reset();
         s->image_w = s->image_h = 0;
         return check(*s, "image",
@@ -202,7 +252,7 @@ int skv_check_image(tvk_skv_t *s) {
 }
 
 int skv_check_preview(tvk_skv_t *s) {
-    return skv_locked_reopen(s, "skv_check_preview", [s] {
+    return skv_locked(s, [s] {
         s->side.reset();
         s->preview_w = s->preview_h = s->image_w = s->image_h = 0;
         const int result = check(*s, "preview",

@@ -205,7 +205,7 @@ constexpr kind_t PREVIEW{"preview",
                          &tvk_skv_t::preview_h};
 
 int fetch(tvk_skv_t &s, const kind_t &kind, skv_call_t call) {
-    call.checks = {SKV_NEEDS_ID, SKV_NEEDS_HOST, SKV_NEEDS_NO_STOP};
+    call.checks = {SKV_NEEDS_ID, SKV_NEEDS_HOST, SKV_NEEDS_SHEET, SKV_NEEDS_NO_STOP};
     call.path = std::string("/cgi/") + kind.resource + skv_back(s) + "?";
     call.after_id = s.policy & 1 ? "+-nowm" : "";
     call.script = kind.resource;
@@ -229,11 +229,11 @@ bool end_jpeg(tvk_skv_t &s, const kind_t &kind, cstr path) {
     return fd && ktl::write_all(fd.get(), end) && is_whole_scan(path);
 }
 
-// Compares the file with what the scan announced, and takes its size from it. Without a declared length a
-// broken connection looks like the end.
-int check_file(tvk_skv_t &s, const kind_t &kind, cstr path, bool has_length) {
+// Compares the file with what the scan announced, and takes its size from it. Unless just the declared length
+// arrived, a broken connection looks like the end, and only the image tells them apart.
+int check_file(tvk_skv_t &s, const kind_t &kind, cstr path, bool has_declared_length) {
     const bool is_whole = is_whole_scan(path);
-    if (!is_whole && !has_length)
+    if (!is_whole && !has_declared_length)
         return kind.transfer_err;
     if (s.imgType == IMG_TYPE_BMP && s.patch_bmp_file_size)
         if (const int err = patch_bmp(path))
@@ -269,10 +269,11 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
         LogSpeed(SPEED_ERROR, ktl::format("%s: no image name", kind.file_name));
         return SKV_API_ERR_NULL_POINTER;
     }
-    return skv_locked_reopen(s, kind.file_name, [&] {
+    // A new session holds somebody else's image.
+    return skv_locked(s, [&] {
         std::optional<image_file> file;
         const http_resp_t *reply = nullptr; // while the request runs
-        bool has_length = false;
+        std::optional<std::int64_t> declared;
         const auto open = [&](http_req_t &req) {
             reply = &req.resp;
             file.emplace(path);
@@ -285,7 +286,7 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
         std::optional<tvk_time_t> time; // from the first block on
         std::int64_t lap = 0;
         const auto receive = [&](std::string_view block) {
-            has_length = reply->contentLength.has_value();
+            declared = reply->contentLength;
             if (!time)
                 time.emplace();
             if (s->progress_func)
@@ -302,9 +303,12 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
             LogPrint(1, "skv_image_receive_proc: ERROR write file(2)\n");
             return int{HTTP_ERR_WRITE_FILE};
         };
-        const int result = fetch(
-            *s, kind,
-            {.name = kind.file_name, .function = kind.file_function, .prepare = open, .on_block = receive});
+        const int result = fetch(*s, kind,
+                                 {.name = kind.file_name,
+                                  .function = kind.file_function,
+                                  .prepare = open,
+                                  .on_block = receive,
+                                  .judges_length = true});
         if (!file || !file->is_open())
             return result;
         const bool written = file->close();
@@ -316,7 +320,7 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
         LogPrint(1, "skv_image_receive_proc: runtime        %f sec %lld bytes\n", seconds,
                  static_cast<long long>(s->tmp_size));
         s->err = !written              ? int{SKV_API_ERR_WRITE_FILE}
-                 : file->is_complete() ? check_file(*s, kind, path, has_length)
+                 : file->is_complete() ? check_file(*s, kind, path, declared == s->tmp_size)
                                        : kind.transfer_err;
         return s->err;
     });
@@ -325,7 +329,7 @@ int to_file(tvk_skv_t *s, const kind_t &kind, cstr path) {
 int with_cb(tvk_skv_t *s, const kind_t &kind, const skv_receive_func &receive) {
     if (!receive)
         return SKV_API_ERR_NULL_POINTER;
-    return skv_locked_reopen(s, kind.cb_name, [&] {
+    return skv_locked(s, [&] {
         return fetch(*s, kind, {.name = kind.cb_name, .function = kind.cb_function, .on_block = receive});
     });
 }

@@ -62,6 +62,17 @@ int skv_info_if_option(const skv_info_t &info, cstr name) {
     });
 }
 
+bool skv_is_other_device(const std::vector<std::string> &stored, const skv_info_t &answering) {
+    const auto is_address = [](const std::string &text) {
+        return text.size() == 12
+               && std::ranges::all_of(text, [](char digit) { return ktl::hex_value(digit) >= 0; });
+    };
+    const std::string mac = answering.r_mac.value_or("");
+    return is_address(mac) && std::ranges::any_of(stored, is_address)
+           && std::ranges::none_of(
+               stored, [&](const std::string &own) { return ktl::equal_ignoring_case(own, mac); });
+}
+
 // --- Accessors --------------------------------------------------------------------------------------------
 
 const char *skv_get_status1(const tvk_skv_t *s) {
@@ -217,6 +228,10 @@ constexpr name_t ERR_NAMES[] = {
     {1054, "SKV_API_ERR_DISK_FULL"},
     {1055, "SKV_API_ERR_WRONG_HOST_ID"},
     {1056, "SKV_API_ERR_OPTIONS"},
+    {SKV_API_WARN_SETTINGS, "SKV_API_WARN_SETTINGS"},
+    {SKV_API_WARN_FEWER_LINES, "SKV_API_WARN_FEWER_LINES"},
+    {SKV_API_ERR_OTHER_SCANNER, "SKV_API_ERR_OTHER_SCANNER"},
+    {SKV_API_ERR_LEFT_OPEN, "SKV_API_ERR_LEFT_OPEN"},
     {1200, "SKV_HTTP_STAT_OK"},
     {1201, "SKV_HTTP_STAT_CREATED"},
     {1202, "SKV_HTTP_STAT_ACCEPTED"},

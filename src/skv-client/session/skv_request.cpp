@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 namespace {
 
@@ -105,10 +106,56 @@ void begin_status(tvk_skv_t &s) {
     s.status_typ = SKV_TYP_WARNING;
 }
 
+// A text as it arrives, line by line.
+class text_lines {
+public:
+    explicit text_lines(http_req_t &req) : req_(req) {}
+
+    // None at the end, with the reason in `http_err`. What stands behind the last line end may be cut short:
+    // it is a line only when everything has arrived.
+    std::optional<std::string> next() {
+        for (;;) {
+            if (after_cr_ && at_ < text_.size())
+                at_ += std::exchange(after_cr_, false) && text_[at_] == '\n';
+            if (const std::size_t end = text_.find_first_of("\r\n", at_); end != text_.npos) {
+                after_cr_ = text_[end] == '\r';
+                const std::size_t start = std::exchange(at_, end + 1);
+                return text_.substr(start, end - start);
+            }
+            text_.erase(0, std::exchange(at_, 0));
+            // The connection may stay open now.
+            req_.inet.rec_limited |= is_whole();
+            std::string_view block;
+            if (tvk_http_rec(req_, block) <= 0)
+                return is_whole() && !text_.empty() ? std::optional(std::exchange(text_, {})) : std::nullopt;
+            text_ += block;
+            received_ += static_cast<std::int64_t>(block.size());
+            if (received_ > HTTP_MOST_TEXT) {
+                req_.http_err = HTTP_ERR_INET_READ;
+                return std::nullopt;
+            }
+        }
+    }
+
+    // Whether a length was declared and has arrived.
+    bool is_whole() const {
+        const std::int64_t length = req_.resp.contentLength.value_or(0);
+        return length > 0 && received_ >= length;
+    }
+
+private:
+    http_req_t &req_;
+    std::string text_;
+    std::size_t at_ = 0;
+    bool after_cr_ = false; // a line feed that comes next belongs to the line before
+    std::int64_t received_ = 0;
+};
+
 int read_lines(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
     req.inet.rec_timeout = 1000;
     begin_status(s);
-    while (const auto line = tvk_http_rec_line(req)) {
+    text_lines lines(req);
+    while (const auto line = lines.next()) {
         if (line->empty()) {
             LogPrint(1, "skv_parse_status: continue\n");
             continue;
@@ -122,10 +169,16 @@ int read_lines(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
             return HTTP_ERR_NONE;
         }
     }
-    if (req.http_err != HTTP_ERR_INET_CLOSED) {
+    const bool ended = req.http_err == HTTP_ERR_INET_CLOSED
+                       || (lines.is_whole() && req.http_err == HTTP_ERR_INET_READ_TIMEOUT);
+    if (!ended) {
         if (req.http_err == HTTP_ERR_INET_INTERUPTED)
             LogPrint(1, "skv_parse_status: transfer interupted\n");
         return req.http_err;
+    }
+    if (call.is_list && lines.is_whole()) {
+        s.status_typ = s.err_typ = s.err = SKV_TYP_OK;
+        return HTTP_ERR_NONE;
     }
     s.err = SKV_API_ERR_STATUS_MISSING;
     LogPrint(1, "skv_parse_status: exit err(3)=%d status missing\n", s.err);
@@ -133,7 +186,9 @@ int read_lines(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
 }
 
 int read_blocks(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
-    const auto length = req.resp.contentLength;
+    auto length = req.resp.contentLength;
+    if (length == 0 && !call.any_type) // there is no empty image: the scanner did not know it yet
+        length.reset();
     while (!length || s.tmp_size < *length) {
         std::string_view block;
         if (tvk_http_rec(req, block) <= 0) {
@@ -147,7 +202,7 @@ int read_blocks(tvk_skv_t &s, http_req_t &req, const skv_call_t &call) {
         if (const int err = call.on_block(block))
             return err;
     }
-    const bool complete = !length || s.tmp_size == *length;
+    const bool complete = !length || s.tmp_size == *length || call.judges_length;
     return complete && (s.tmp_size > 0 || call.any_type) ? HTTP_ERR_NONE : HTTP_ERR_SHORT_BODY;
 }
 
@@ -230,12 +285,17 @@ bool is_time_limited(int function) {
     return std::ranges::count(LIMITED, function) > 0;
 }
 
+std::string url_of(const tvk_skv_t &s, const skv_call_t &call) {
+    const skv_scanner_t &scanner = s.scanner[s.host_id];
+    return scanner.host.value_or("") + call.path
+           + (call.after_id ? scanner.id.value_or("") + *call.after_id : "");
+}
+
 int make_request(tvk_skv_t &s, const skv_call_t &call) {
     if (const int err = skv_check_needs(s, call))
         return err;
     const skv_scanner_t &scanner = s.scanner[s.host_id];
-    const std::string url =
-        *scanner.host + call.path + (call.after_id ? scanner.id.value_or("") + *call.after_id : "");
+    const std::string url = url_of(s, call);
     if (url.size() > URL_SIZE) {
         LogSpeed(SPEED_ERROR,
                  call.url_to_long ? call.url_to_long : ktl::format("%s: url to long", call.name));
@@ -250,7 +310,7 @@ int make_request(tvk_skv_t &s, const skv_call_t &call) {
     req.server = SERVER;
     req.inet.verbose = s.http_verbose != 0;
     if (is_time_limited(call.function))
-        req.inet.rec_deadline = std::chrono::steady_clock::now() + s.reply_limit;
+        req.inet.deadline = std::chrono::steady_clock::now() + s.reply_limit;
     if (tvk_http_set_url(req, url) != 0)
         return mark_error(call, "no host", SKV_API_ERR_NO_ADDR);
     if (scanner.proxy)
@@ -280,6 +340,7 @@ int skv_check_needs(const tvk_skv_t &s, const skv_call_t &call) {
     for (const skv_check_t &check : call.checks) {
         if ((check.needs == skv_check_t::host && !scanner.host)
             || (check.needs == skv_check_t::id && !scanner.id)
+            || (check.needs == skv_check_t::sheet && s.renewed)
             || (check.needs == skv_check_t::no_stop && s.reqStop->is_set()))
             return mark_error(call, check.text, check.code);
     }
@@ -297,9 +358,13 @@ bool skv_reply_counts(const tvk_skv_t &s, int code) {
 }
 
 void skv_keeping_result(tvk_skv_t &s, const std::function<void()> &more) {
-    const std::tuple result(s.err, s.err_typ, s.status_code, s.status_typ, s.status1, s.status2);
+    const skv_result_t result = skv_result(s);
     more();
-    std::tie(s.err, s.err_typ, s.status_code, s.status_typ, s.status1, s.status2) = result;
+    skv_result(s) = result;
+}
+
+std::size_t skv_url_room(const tvk_skv_t &s, const skv_call_t &call) {
+    return URL_SIZE - std::min(URL_SIZE, url_of(s, call).size());
 }
 
 int skv_locked(tvk_skv_t *s, const std::function<int()> &calls, std::source_location at) {
@@ -322,6 +387,7 @@ int skv_locked_reopen(tvk_skv_t *s, const char *name, const std::function<int()>
                 LogPrint(1, "%s: reopen failed\n", name);
                 return err;
             }
+            s->renewed = true;
             return calls();
         },
         at);

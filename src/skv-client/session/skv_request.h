@@ -10,6 +10,7 @@
 #include <array>
 #include <source_location>
 #include <string_view>
+#include <tuple>
 
 enum : int { // s->function while a call runs
     SKV_FUNCTION_NONE = 0,
@@ -51,12 +52,14 @@ enum : int { // s->function while a call runs
 };
 
 struct skv_check_t {
-    enum { nothing, host, id, no_stop } needs = nothing;
+    enum { nothing, host, id, sheet, no_stop } needs = nothing;
     int code = 0;          // the call's result without it
     const char *text = ""; // for the timing mark, after the call's name
 };
 inline constexpr skv_check_t SKV_NEEDS_HOST{skv_check_t::host, SKV_API_ERR_NO_ADDR, "no host"};
 inline constexpr skv_check_t SKV_NEEDS_ID{skv_check_t::id, SKV_API_ERR_NO_SESSION_ID, "no session id"};
+// For what a scan has brought: the scanner may hold somebody else's by now.
+inline constexpr skv_check_t SKV_NEEDS_SHEET{skv_check_t::sheet, SKV_ERR_SESSION_ID, "opened anew"};
 // A call without this check is made although a stop was requested, and clears the request.
 inline constexpr skv_check_t SKV_NEEDS_NO_STOP{skv_check_t::no_stop, SKV_API_ERR_INTERUPTED,
                                                "request stopped"};
@@ -64,7 +67,7 @@ inline constexpr skv_check_t SKV_NEEDS_NO_STOP{skv_check_t::no_stop, SKV_API_ERR
 struct skv_call_t {
     const char *name; // in the log
     int function = SKV_FUNCTION_NONE;
-    std::array<skv_check_t, 3> checks{}; // in this order
+    std::array<skv_check_t, 4> checks{}; // in this order
     // The URL: the host, the path, and where it is given the session's id with this text after it.
     std::string path{};
     std::optional<std::string> after_id{};
@@ -78,11 +81,16 @@ struct skv_call_t {
     // How the reply is read. By default it is a status reply: lines up to "Status:".
     // - on_line also gets each line before "Status:" that is not empty. Other results than 0 end the reading:
     //   SKV_LAST_LINE as a success, any other as the call's result. A reply that is no plain text fails.
+    //   With is_list, "Status:" may be missing when all of the declared length has arrived.
     // - on_block gets the body as it arrives. A result other than 0 ends the transfer and is the request's
     //   error (http_req.h). A status reply in place of an image is read as such, unless any_type is set.
+    //   With judges_length, the caller finds out itself whether a body that is shorter than declared is
+    //   whole.
     std::function<int(const std::string &line)> on_line{};
+    bool is_list = false;
     std::function<int(std::string_view block)> on_block{};
     bool any_type = false;
+    bool judges_length = false;
     std::string *content_type = nullptr; // receives the reply's
 };
 enum : int { SKV_LAST_LINE = -1 };
@@ -91,10 +99,17 @@ enum : int { SKV_LAST_LINE = -1 };
 int skv_perform(tvk_skv_t &s, const skv_call_t &call);
 // Whether what the last request delivered counts: its result `code` is 0, or a warning of the scanner.
 bool skv_reply_counts(const tvk_skv_t &s, int code);
+// What the last reply left: its result and texts.
+inline auto skv_result(tvk_skv_t &s) {
+    return std::tie(s.err, s.err_typ, s.status_code, s.status_typ, s.status1, s.status2);
+}
+using skv_result_t = std::tuple<int, int, int, int, std::optional<std::string>, std::optional<std::string>>;
 // Runs `more`, which may ask the scanner something else, and puts the last reply's result and texts back.
 void skv_keeping_result(tvk_skv_t &s, const std::function<void()> &more);
 // Only its checks: 0 when the call can be made.
 int skv_check_needs(const tvk_skv_t &s, const skv_call_t &call);
+// How many characters its URL could still take.
+std::size_t skv_url_room(const tvk_skv_t &s, const skv_call_t &call);
 
 // Runs `calls` under the session's lock. SKV_API_ERR_LOCK_FAILED when a stop ended the wait for it.
 int skv_locked(tvk_skv_t *s, const std::function<int()> &calls,

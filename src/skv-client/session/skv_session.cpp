@@ -1,4 +1,4 @@
-#include "skv-client/session/skv.h"
+#include "skv-client/session/skv_request.h"
 
 #include "base/core/format.h"
 #include "base/core/log.h"
@@ -144,9 +144,15 @@ void skv_set_stop(tvk_skv_t *s, int on) {
     if (s && on) {
         std::lock_guard lock(s->reqMutex);
         s->reqStop->set();
-        // It has a flag of its own: what was cut off must not pass for complete when the stop is taken back.
-        if (s->req)
+        // Without the reply to an opening nobody could close the session: it gets a moment to come.
+        if (s->req && s->function == SKV_FUNCTION_OPEN) {
+            auto &deadline = s->req->inet.deadline;
+            deadline = std::min(deadline.load(), std::chrono::steady_clock::now() + std::chrono::seconds(1));
+        } else if (s->req) {
+            // It has a flag of its own: what was cut off must not pass for complete when the stop is taken
+            // back.
             tvk_inet_stop(s->req->inet);
+        }
     } else if (s) {
         s->reqStop->clear();
     }

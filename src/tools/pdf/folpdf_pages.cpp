@@ -164,7 +164,8 @@ bool do_pdf_image(folpdf_run_t &run, const page_file_t &page) {
                                         .colormode = static_cast<std::uint32_t>(image.colormode),
                                         .compression = static_cast<std::uint32_t>(image.compression),
                                         // Group 4 data decodes to the opposite of plain samples.
-                                        .minisblack = image.compression != 0});
+                                        .minisblack = image.compression != 0,
+                                        .place = image.place});
         started = true;
     };
     auto write = [&](std::string_view bytes) { folpdf_write_data(run.pdf.get(), bytes); };

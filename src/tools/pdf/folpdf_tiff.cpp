@@ -1,15 +1,21 @@
+#include "base/core/file_io.h"
 #include "base/core/format.h"
 #include "base/core/log.h"
+#include "base/files/copy.h"
+#include "base/files/misc_io.h"
 #include "folpdf/tvk_tiff2jpeg.h"
 #include "image/tiff_rows.h"
 #include "image/tvk_img_check.h"
+#include "image/whole_file.h"
 #include "tools/command_line.h"
 #include "tools/pdf/folpdf_pages.h"
+#include "tools/readers/jpeg_header.h"
 #include "tools/tiff/foltif.h"
 
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <sys/stat.h>
 
 namespace {
 
@@ -177,10 +183,45 @@ bool add_converted_page(folpdf_run_t &run, const tiff_image_t &image, const folp
     return read;
 }
 
-bool add_as_jpeg(folpdf_run_t &run, const std::string &path, const resolution_t &dpi) {
+// The data of a page of one strip as a JPEG file, without coding it anew. False when it makes none.
+bool unwrap_jpeg(const tiff_image_t &image, const std::string &jpeg) {
+    using namespace std::string_view_literals;
+    constexpr auto start = "\xff\xd8"sv, adobe = "\xff\xee\0\x0e"
+                                                 "Adobe\0\x64\0\0\0\0"sv;
+    const std::uint64_t length = image.strips == 1 ? TIFFGetStrileByteCount(image.tiff, 0) : 0;
+    struct stat st {};
+    if (length == 0 || ::fstat(TIFFFileno(image.tiff), &st) != 0 || length > std::uint64_t(st.st_size)
+        || image.photometric == PHOTOMETRIC_MINISWHITE)
+        return false;
+    std::string data(length, '\0');
+    if (ktl::read_all_at(TIFFFileno(image.tiff), data.data(), data.size(),
+                         off_t(TIFFGetStrileOffset(image.tiff, 0)))
+            != ssize_t(data.size())
+        || !data.starts_with(start))
+        return false;
+    // The TIFF file holds what the file of its own would begin with: how colours are coded, and tables.
+    std::string header;
+    if (image.samples == 3 && data.find(adobe.substr(0, 9)) == data.npos)
+        header.append(adobe) += char(image.photometric == PHOTOMETRIC_YCBCR);
+    std::uint32_t size = 0;
+    const char *tables = nullptr;
+    if (TIFFGetField(image.tiff, TIFFTAG_JPEGTABLES, &size, &tables) && size > 4)
+        header.append(tables + 2, size - 4); // without its marks of start and end
+    data.insert(start.size(), header);
+    if (tvk_copy_mem_to_file(data, jpeg, 0) != 0 || !is_whole_file(jpeg))
+        return false;
+    const ktl::unique_file file(tvk_fopen(jpeg, "rb"));
+    jpeg_header_t read;
+    return file && read_jpeg_header(file.get(), "read_jpeg_imginfo", read) && read.width == image.width
+           && read.height == image.height && read.decoded == (image.samples == 3 ? JCS_RGB : JCS_GRAYSCALE);
+}
+
+bool add_as_jpeg(folpdf_run_t &run, const std::string &path, const tiff_image_t &image,
+                 const resolution_t &dpi) {
     std::printf("do_tiff_image: jpeg==true >%s<\ndo_tiff_image: call do_jpeg_image\n", path.c_str());
     std::string jpeg = run.new_temporary("jpeg.tmp");
-    return ktl::tiff2jpeg_whole(path, jpeg) && do_jpeg_image(run, {.image = jpeg, .dpi = dpi});
+    return (unwrap_jpeg(image, jpeg) || ktl::tiff2jpeg_whole(path, jpeg))
+           && do_jpeg_image(run, {.image = jpeg, .dpi = dpi});
 }
 
 // The same image as one strip of a coding that PDF files know. Null, with a message, when that fails.
@@ -215,7 +256,7 @@ bool add_tiff_page(folpdf_run_t &run, const page_file_t &page, folpdf_img_info_t
         return false;
     size.dpi = page.resolution(resolution_of(tiff.get()));
     if (image.is_jpeg())
-        return add_as_jpeg(run, path, size.dpi);
+        return add_as_jpeg(run, path, image, size.dpi);
     if (!image.has_pdf_pixels())
         return add_converted_page(run, image, size);
     // PDF/A, which a document with a packet claims to be, does not allow LZW.

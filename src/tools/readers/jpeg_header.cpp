@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <csetjmp>
+#include <cstdlib>
 
 namespace {
 
@@ -35,7 +36,11 @@ bool read_jpeg_header(std::FILE *in, const char *caller, jpeg_header_t &header) 
     }
     jpeg_create_decompress(&decoder);
     jpeg_stdio_src(&decoder, in);
+    jpeg_save_markers(&decoder, JPEG_APP0 + 2, 0xffff);
     jpeg_read_header(&decoder, TRUE);
+    JOCTET *profile = nullptr;
+    unsigned profile_size = 0;
+    jpeg_read_icc_profile(&decoder, &profile, &profile_size);
     header = {.width = decoder.image_width,
               .height = decoder.image_height,
               .coded = decoder.jpeg_color_space,
@@ -49,7 +54,9 @@ bool read_jpeg_header(std::FILE *in, const char *caller, jpeg_header_t &header) 
               .is_arithmetic = decoder.arith_code != 0,
               .density_unit = decoder.saw_JFIF_marker ? decoder.density_unit : 0,
               .x_density = decoder.X_density,
-              .y_density = decoder.Y_density};
+              .y_density = decoder.Y_density,
+              .icc_profile = {reinterpret_cast<char *>(profile), profile_size}};
+    std::free(profile);
     jpeg_destroy_decompress(&decoder);
     return true;
 }

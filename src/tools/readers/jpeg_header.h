@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <jpeglib.h>
+#include <string>
 
 struct jpeg_header_t {
     std::uint32_t width = 0;
@@ -17,6 +18,7 @@ struct jpeg_header_t {
     int density_unit = 0; // 1 inch, 2 centimetre, 0 unknown
     int x_density = 0;    // 1 when the file names none
     int y_density = 0;
+    std::string icc_profile; // empty when there is none
 };
 
 // False, with messages in the caller's name, when there is none.

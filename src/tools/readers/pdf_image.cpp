@@ -22,9 +22,14 @@ ktl::child_result run_extractor(std::vector<std::string> args,
 }
 
 bool parse(const std::string &line, pdf_image_t &info) {
-    return std::sscanf(line.c_str(), "%u %u %lf %u %u %d %d", &info.pwidth, &info.pheight, &info.user_unit,
-                       &info.width, &info.height, &info.colormode, &info.compression)
-           == 7;
+    std::array<double, 6> m{};
+    const int values =
+        std::sscanf(line.c_str(), "%u %u %lf %u %u %d %d %lf %lf %lf %lf %lf %lf", &info.pwidth,
+                    &info.pheight, &info.user_unit, &info.width, &info.height, &info.colormode,
+                    &info.compression, &m[0], &m[1], &m[2], &m[3], &m[4], &m[5]);
+    if (values == 13)
+        info.place = m;
+    return values >= 7;
 }
 
 } // namespace

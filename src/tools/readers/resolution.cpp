@@ -29,6 +29,9 @@ resolution_t resolution_of(TIFF *tiff) {
 
 resolution_t resolution_of_info(cstr info, cstr key, cstr otherwise) {
     auto cfg = tvk_exists(info) ? ktl_cfg_open_read(info) : nullptr;
-    auto dpi = [&](cstr id) { return resolution_t(cfg ? ktl_cfg_id_get_int(&cfg->item, id, 0) : 0); };
-    return dpi(key).otherwise(dpi(otherwise));
+    auto dpi = [&](cstr id) { return cfg ? ktl_cfg_id_get_int(&cfg->item, id, 0) : 0; };
+    const int across = dpi("image_x_dpi"), down = dpi("image_y_dpi");
+    if (across > 0 && down > 0 && across != down)
+        return {double(across), double(down)};
+    return resolution_t(dpi(key)).otherwise(dpi(otherwise));
 }

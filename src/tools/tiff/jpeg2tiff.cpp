@@ -93,6 +93,7 @@ int main_jpeg2tiff(int argc, char **argv) {
     if (header.density_unit)
         set_to_tiff_resolution(out.get(), header.x_density, header.y_density,
                                header.density_unit == 1 ? RESUNIT_INCH : RESUNIT_CENTIMETER);
+    set_to_tiff_profile(out.get(), header.icc_profile);
     if (argc > 3)
         failed += !tiff_set_xmp(out.get(), argv[3]);
     long count = 0;

@@ -49,9 +49,9 @@ bool extract_pdf_image(const foltif_t &run, cstr pdf) {
             format.photometric = PHOTOMETRIC_RGB;
         }
         written = set_to_tiff_fields(tiff.get(), options, format);
-        if (info.pwidth && info.pheight)
-            set_to_tiff_resolution(tiff.get(), info.width * 72.0 / info.pwidth,
-                                   info.height * 72.0 / info.pheight);
+        if (info.image_width() > 0 && info.image_height() > 0)
+            set_to_tiff_resolution(tiff.get(), info.width * 72.0 / info.image_width(),
+                                   info.height * 72.0 / info.image_height());
         if (!info.compression)
             missing = TIFFStripSize(tiff.get());
     };

@@ -60,6 +60,7 @@ int main_png2tiff(int argc, char **argv) {
         return 1;
     if (format.photometric == PHOTOMETRIC_PALETTE)
         set_color_map(out.get(), png);
+    set_to_tiff_profile(out.get(), png.icc_profile);
     if (options.dpi <= 0)
         set_to_tiff_resolution(out.get(), png.dpi_x, png.dpi_y);
     std::vector<std::uint8_t> row(std::max<std::size_t>(png.row_size, TIFFScanlineSize(out.get())));

@@ -65,6 +65,9 @@ constexpr TIFFFieldInfo xtiffFieldInfo[] = {
      const_cast<char *>("DateTimeOriginal")},
 };
 
+// Of JPEG data that is coded anew though nobody asked for it.
+constexpr int fine_quality = 92;
+
 template <typename... Value>
 void copy_field(TIFF *in, TIFF *out, std::uint32_t tag, Value... value) {
     if (TIFFGetField(in, tag, &value...))
@@ -173,7 +176,7 @@ bool set_photometric(const foltif_t &run, TIFF *in, TIFF *out, std::uint16_t com
     return decoded;
 }
 
-void set_chunks(foltif_t &run, TIFF *in, TIFF *out, std::uint32_t length, std::uint16_t compression) {
+void set_chunks(foltif_t &run, TIFF *in, TIFF *out, std::uint32_t length) {
     if (!run.outtiled)
         run.outtiled = TIFFIsTiled(in) != 0;
     if (*run.outtiled) {
@@ -191,8 +194,6 @@ void set_chunks(foltif_t &run, TIFF *in, TIFF *out, std::uint32_t length, std::u
     std::uint32_t rows = run.rowsperstrip;
     if (rows == 0) {
         rows = tiff_field<std::uint32_t>(in, TIFFTAG_ROWSPERSTRIP).value_or(TIFFDefaultStripSize(out, 0));
-        if (compression == COMPRESSION_JPEG)
-            rows = TIFFDefaultStripSize(out, rows); // its strips hold whole blocks of pixels
         if (rows != all)
             rows = std::min(rows, length);
     } else if (rows == all) {
@@ -224,7 +225,8 @@ void set_coding_options(const foltif_t &run, TIFF *in, TIFF *out, std::uint16_t 
         set_or_copy(run.compression.predictor, in, out, TIFFTAG_PREDICTOR);
         break;
     case COMPRESSION_JPEG:
-        TIFFSetField(out, TIFFTAG_JPEGQUALITY, run.compression.quality);
+        TIFFSetField(out, TIFFTAG_JPEGQUALITY,
+                     run.compression.scheme ? run.compression.quality : fine_quality);
         TIFFSetField(out, TIFFTAG_JPEGCOLORMODE, run.compression.jpegcolormode);
         break;
     case COMPRESSION_JBIG:
@@ -317,7 +319,7 @@ bool tif_copy_dir(foltif_t &run, TIFF *in, TIFF *out) {
         cpTag(in, out, TIFFTAG_FILLORDER, 1, TIFF_SHORT);
     TIFFSetField(out, TIFFTAG_ORIENTATION,
                  tiff_field<std::uint16_t>(in, TIFFTAG_ORIENTATION).value_or(ORIENTATION_TOPLEFT));
-    set_chunks(run, in, out, job.length, compression);
+    set_chunks(run, in, out, job.length);
     set_or_copy(run.config, in, out, TIFFTAG_PLANARCONFIG);
     if (job.spp <= 4)
         cpTag(in, out, TIFFTAG_TRANSFERFUNCTION, 4, TIFF_SHORT);
@@ -330,5 +332,12 @@ bool tif_copy_dir(foltif_t &run, TIFF *in, TIFF *out) {
         return false;
     tif_trace("pickCopyFunc");
     const tif_copy_routine_t *routine = pickCopyFunc(job);
+    // Strips that are copied may have any height; those that are coded hold whole blocks of pixels.
+    if (routine && !copies_coded_data(*routine) && compression == COMPRESSION_JPEG && !*run.outtiled
+        && run.rowsperstrip == 0) {
+        const std::uint32_t rows = tiff_field<std::uint32_t>(out, TIFFTAG_ROWSPERSTRIP).value_or(0);
+        TIFFSetField(out, TIFFTAG_ROWSPERSTRIP, std::min(TIFFDefaultStripSize(out, rows), job.length));
+        routine = pickCopyFunc(job);
+    }
     return routine && tif_copy_pixels(job, *routine);
 }

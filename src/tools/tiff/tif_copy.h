@@ -24,6 +24,9 @@ struct tif_copy_routine_t {
 // is none.
 const tif_copy_routine_t *pickCopyFunc(const tif_copy_t &job);
 
+// Whether it takes the data as it lies in the file.
+bool copies_coded_data(const tif_copy_routine_t &routine);
+
 // Runs it. A failure has been reported.
 [[nodiscard]] bool tif_copy_pixels(const tif_copy_t &job, const tif_copy_routine_t &routine);
 

@@ -598,6 +598,10 @@ const tif_copy_routine_t *pickCopyFunc(const tif_copy_t &job) {
     return &routines[in_planes - PLANARCONFIG_CONTIG][out_planes - PLANARCONFIG_CONTIG][in_tiled][out_tiled];
 }
 
+bool copies_coded_data(const tif_copy_routine_t &routine) {
+    return &routine == &raw_strips;
+}
+
 bool tif_copy_pixels(const tif_copy_t &job, const tif_copy_routine_t &routine) {
     tif_trace(routine.name);
     return routine.copy ? routine.copy(job) : cpImage(job, routine);

@@ -115,6 +115,12 @@ void set_to_tiff_resolution(TIFF *out, double x, double y, int unit) {
     TIFFSetField(out, TIFFTAG_RESOLUTIONUNIT, unit);
 }
 
+void set_to_tiff_profile(TIFF *out, const std::string &icc_profile) {
+    if (!icc_profile.empty())
+        TIFFSetField(out, TIFFTAG_ICCPROFILE, static_cast<std::uint32_t>(icc_profile.size()),
+                     icc_profile.data());
+}
+
 void print_open_error(cstr path) {
     const char *why = !tvk_exists(path)             ? "Does not exist."
                       : tvk_access(path, R_OK) != 0 ? "No read access."

@@ -40,5 +40,8 @@ bool set_to_tiff_option(to_tiff_t &options, char letter, const std::string &valu
 // The resolution that the source names; 0 when it names none.
 void set_to_tiff_resolution(TIFF *out, double x, double y, int unit = RESUNIT_INCH);
 
+// The colour profile of the source; nothing for an empty one.
+void set_to_tiff_profile(TIFF *out, const std::string &icc_profile);
+
 // Says on standard error why a file cannot be opened.
 void print_open_error(cstr path);

@@ -1,4 +1,5 @@
 #include "base/files/tvk_lock.h"
+#include "test-share/share.h"
 #include "test-support/temp_dir.h"
 
 #include <atomic>
@@ -98,4 +99,15 @@ TEST_F(Lock, HasOneHolderInACrowd) {
     }
     EXPECT_EQ(overlaps, 0);
     EXPECT_FALSE(lock_files_exist());
+}
+
+TEST(LockShare, AFileSystemWithoutLocksHasNoHolder) {
+    const ktl::test::share disk("", {"-no-locks"});
+    write_file(disk / "symbols", "shared");
+    for (int program = 0; program < 2; program++) {
+        auto lock = tvk_lock_file(disk / "symbols", 1);
+        EXPECT_EQ(lock->error, LOCK_ERR_NONE);
+        EXPECT_TRUE(lock->locked);
+    }
+    EXPECT_FALSE(file_exists(disk / "symbols-lock"));
 }

@@ -45,4 +45,5 @@ TEST(PasswordHash, IsTheTraditionalOneForAnySalt) {
     };
     for (const auto &c : cases)
         EXPECT_EQ(ktl_crypt(c.password, c.salt), c.hash) << c.salt;
+    EXPECT_EQ(ktl_crypt("12345678" + std::string(504, 'x'), "./"), "./qw5JW./79Vg");
 }

@@ -72,6 +72,12 @@ TEST_F(Lingo, DisarmsConversionsThatDoNotFit) {
         {"line;formater=%d", "%1234d", " 1234d"},
         {"line;formater=%s", "%1.2.3s", " 1.2.3s"},
         {"line;formater=%d", "%5", " 5"},
+        {"line;formater=%d,%s", "%2$s: %1$03d, %%, %2$s", "%2$s: %1$03d, %%, %2$s"},
+        {"line;formater=%d,%s", "%2$d %1$s", " 2$d  1$s"},
+        {"line;formater=%d,%s", "%2$s", " 2$s"},
+        {"line;formater=%d,%s", "%1$d %s", " 1$d  s"},
+        {"line;formater=%d,%s", "%1$d %3$s", " 1$d  3$s"},
+        {"line;formater=%d,%s", "%d %2$s", "%d  2$s"},
         {"line;", "%d", "%d"},
     };
     for (auto &c : cases) {

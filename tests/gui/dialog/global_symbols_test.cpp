@@ -40,6 +40,19 @@ TEST_F(GlobalSymbols, OkStoresCancelDoesNotAndDefaultRestores) {
     EXPECT_EQ(KTL_ENV->path_image_magick_exe, "convert");
 }
 
+TEST_F(GlobalSymbols, WhatAColleagueChangedMeanwhileStays) {
+    when_shown("TvkGlobalSymbols", [](GtkWidget *window) {
+        std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(KTL_ENV->file_global_symbols, 0);
+        ktl_cfg_id_set_str(&cfg->item, "GlobalSymbols.pdftk_exe", "/opt/join");
+        ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
+        gtk_entry_set_text(GTK_ENTRY(find(window, "Path to Image Magick executable")), "/opt/convert");
+        click(window, "Ok");
+    });
+    tvk_dialog_run_with_toplevel(TVK_DIALOG(tvk_global_symbols_new()), top(), true);
+    EXPECT_EQ(KTL_ENV->path_pdftk_exe, "/opt/join");
+    EXPECT_EQ(KTL_ENV->path_image_magick_exe, "/opt/convert");
+}
+
 TEST_F(GlobalSymbols, NamesTheOcrDataOfThisMachine) {
     when_shown("TvkGlobalSymbols", [](GtkWidget *window) {
         click(window, "Default");

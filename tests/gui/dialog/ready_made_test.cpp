@@ -152,6 +152,12 @@ TEST_F(ReadyMade, TheIconViewMarksWhatAThemeLacks) {
         click(window, "Close");
     });
     EXPECT_EQ(tvk_dialog_run_with_toplevel(TVK_DIALOG(tvk_icon_view_new()), top(), true), 2);
+
+    // The debug commands only show it.
+    const ktl::weak shown(tvk_icon_view_new());
+    gtk_widget_show_all(shown.get());
+    click(shown.get(), "Close");
+    EXPECT_FALSE(shown);
 }
 
 TEST_F(ReadyMade, TheDebugWindowOpensOnceAndShowsItsSwitch) {

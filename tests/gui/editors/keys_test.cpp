@@ -49,14 +49,36 @@ TEST_F(HotkeyPage, WritesWhatWasTypedAndLeavesAnUnreadableFileAlone) {
     EXPECT_EQ(tvk_hotkey_page_write_files(page, env.home / "missing"), 1);
 }
 
+TEST_F(HotkeyPage, MarksTheRowThatItsKeyNeverRuns) {
+    write_file(env.home / "ktl-hotkeys", one_key + R"(hotkey "Back" 0xffc3 0x0 "move back;")");
+    GtkWidget *page = tvk_hotkey_page_new();
+    int changes = 0;
+    tvk_hotkey_page_on_changed(page, [&] { changes++; });
+    show(page);
+    tvk_hotkey_page_read_files(page, env.home.path());
+    EXPECT_THAT(visible_texts(page), Not(HasSubstr("never")));
+    xdotool({"key", "Num_Lock"});
+    settle();
+    real_click(find(page, "key")); // of the row for F5
+    changes = 0;
+    xdotool({"key", "F6"});
+    ASSERT_TRUE(wait_until([&] { return changes > 0; }));
+    settle();
+    ASSERT_EQ(tvk_hotkey_page_write_files(page, env.home.path()), 0);
+    EXPECT_THAT(read_file(env.home / "ktl-hotkeys"), HasSubstr("0xffc3 0x00000000\n         \"ctrl scan"));
+    EXPECT_THAT(visible_texts(page), HasSubstr("F6 runs \"Scan\", and never \"Back\""));
+    keep_screenshot(top(), "hotkey-double");
+    gtk_widget_grab_focus(find(page, "add"));
+    xdotool({"key", "Num_Lock"});
+}
+
 class HotkeyDialog : public editor_test {
 protected:
     HotkeyDialog() {
         std::filesystem::create_directory(env.home / "job");
         write_file(file, one_key);
         auto use = [this](const std::string &keys) { in_use = last_key(keys).str; };
-        dialog = ktl::edit_hotkeys(show(gtk_label_new("owner")),
-                                   {HOTKEY_APP_KTL, "Keys", file, file + ".tmp", use});
+        dialog = ktl::edit_hotkeys(show(gtk_label_new("owner")), {HOTKEY_APP_KTL, "Keys", file, use});
         settle();
     }
     void lose_focus() {

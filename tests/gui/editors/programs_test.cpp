@@ -1,4 +1,5 @@
 // Hotkey programs and lists, their editor, and the table of the signal file.
+#include "../parameters/par_fixture.h"
 #include "editor_test.h"
 
 #include "gui/editors/programs/hotkey_list.h"
@@ -337,6 +338,29 @@ TEST_F(Messages, AreEditedByTheirKind) {
     EXPECT_EQ(edit("signal-ktl-job-create-with-template", ""), "template=book");
 }
 
+TEST_F(Messages, SettingsThatTheJobLocksOfferAllTheirValues) {
+    struct tools : par_fixture {
+        using par_fixture::combo_in;
+    };
+    const auto par = std::make_shared<skv_par_t>();
+    skv_par_add_entry_from_str(par.get(), "dpi: 300 [enum] 300 600", 1);
+    skv_par_set_active_mode(par.get(), 1);
+    skv_par_merge_par_str_fixed(par.get(), "dpi:300", 2);
+    script_module_set_skv_par(par, SCRIPT_SLOT_KTL);
+    when_shown("GtkDialog", [](GtkWidget *prompt) {
+        when_shown("TvkHotkeyListParBoxTop", [](GtkWidget *window) {
+            GtkWidget *row = find(window, "row-dpi");
+            tvk_par_combo_set_active_par(tools::combo_in(row), "600");
+            click(row, "Lock setting");
+            close_window(window);
+        });
+        click(prompt, "Select");
+        click(prompt, "Ok");
+    });
+    EXPECT_EQ(edit("signal-script-settings-set", ""), "dpi:600");
+    script_module_set_skv_par(nullptr, SCRIPT_SLOT_KTL);
+}
+
 TEST_F(Messages, EveryShippedFormBuildsAndKeepsWhatItIsGiven) {
     int forms = 0;
     ktl_cfg_group_foreach(&file->item, nullptr, [&](ktl_cfg_handle_t group) {
@@ -352,6 +376,7 @@ TEST_F(Messages, EveryShippedFormBuildsAndKeepsWhatItIsGiven) {
     const char *cases[][3] = {{"signal-set-variable", "image_delay=3", "image_delay=3"},
                               {"signal-img-mng-goto-image", "pos=12", "pos=12"},
                               {"signal-save-settings", "", "name=default"},
+                              {"signal-save-settings", "name=A%26B", "name=A%26B"},
                               {"signal-ktl-toggle-rescan", "off", "state=off"},
                               {"signal-ktl-toggle-rescan", "1", "state=on"}};
     for (auto [signal, msg, result] : cases) {

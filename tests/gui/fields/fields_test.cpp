@@ -1,4 +1,5 @@
 #include "base/core/file_io.h"
+#include "base/core/format.h"
 #include "gui/fields/register.h"
 #include "gui/fields/scr_cfg.h"
 #include "gui/script/register.h"
@@ -202,25 +203,62 @@ TEST_F(Fields, ASymbolIsStoredOnlyWhenItWasChanged) {
     EXPECT_EQ(ktl_cfg_id_get_uint(&cfg->item, "KtlProperties.KtlPropFlags", 0), SCR_CFG_NEEDS_RESTART);
 }
 
-TEST_F(Fields, ACommandFileFillsTheBoxAndIsUsedUp) {
-    const std::string command = env.home / "command";
-    ASSERT_TRUE(
-        build("item cfg_cmd_file \"order\" { var = \"order\"; timer = 1; file = \"" + command + "\"; }"));
-    auto written = ktl_cfg_new(command, 0);
-    ktl_cfg_id_set_str(&written->item, "T.order", "4711");
-    ASSERT_EQ(ktl_cfg_write(written.get()), 0);
+class CommandFile : public Fields, public testing::WithParamInterface<int> {
+protected:
+    std::string order(const char *number) {
+        auto written = ktl_cfg_new(env.home / "command", 0);
+        ktl_cfg_id_set_str(&written->item, "T.order", number);
+        EXPECT_EQ(ktl_cfg_write(written.get()), 0);
+        return env.home / "command";
+    }
+    // As a job's form is: shown, told its mode, then loaded.
+    void open_form(const char *mode) {
+        ktl_cfg_id_set_str(&cfg->item, "T.order", "stored");
+        ASSERT_TRUE(
+            build(ktl::format(R"(item cfg_cmd_file "order" { var = "order"; timer = %d; file = "%s"; })",
+                              GetParam(), (env.home / "command").c_str())));
+        send("mode", mode);
+        send("get");
+    }
+};
+
+TEST_P(CommandFile, FillsTheFormOfANewJobAndIsUsedUp) {
+    const std::string command = order("4711");
+    open_form("mode=create");
     ASSERT_TRUE(wait_until([&] { return scr_cfg_box_get_val(box) == "4711"; }));
+    order("4712"); // the next one comes before this one is confirmed
+    send("confirm");
+    ASSERT_TRUE(file_exists(command));
+    send("get");
+    ASSERT_TRUE(wait_until([&] { return scr_cfg_box_get_val(box) == "4712"; }));
     send("set");
-    EXPECT_EQ(stored("T.order"), "4711");
+    EXPECT_EQ(stored("T.order"), "4712");
     send("confirm");
     EXPECT_FALSE(file_exists(command));
 }
+
+TEST_P(CommandFile, LeavesAnExistingJobAlone) {
+    open_form("mode=edit");
+    const std::string command = order("4711");
+    bool waited = false;
+    ktl::timer wait;
+    wait.start(600, [&] { return !(waited = true); });
+    ASSERT_TRUE(wait_until([&] { return waited; }));
+    EXPECT_EQ(scr_cfg_box_get_val(box), "stored");
+    send("confirm");
+    EXPECT_TRUE(file_exists(command));
+}
+
+INSTANTIATE_TEST_SUITE_P(WithAndWithoutTimer, CommandFile, testing::Values(0, 1));
 
 TEST_F(Fields, ValuesTravelAsOneText) {
     ASSERT_TRUE(build(R"(item cfg_entry "a" { var = "a"; on_off = 1; visible_mask = 2; }
                          item cfg_entry "b" { var = "b"; on_off = 1; } item cfg_entry "c" { var = "c"; })"));
     scr_cfg_box_set_var_val_str(box, "a=%201&x=2");
     EXPECT_EQ(scr_cfg_box_get_var_val_str(box), "a=1&c=");
+    scr_cfg_box_set_var_val_str(box, "c=A%26B=100%25");
+    EXPECT_EQ(scr_cfg_box_get_val(box), "1A&B=100%");
+    EXPECT_EQ(scr_cfg_box_get_var_val_str(box), "c=A%26B%3D100%25");
     send("visible", "clr=2");
     gtk_widget_show_all(top());
     EXPECT_FALSE(gtk_widget_get_visible(GTK_WIDGET(field("a"))));
@@ -241,6 +279,32 @@ TEST_F(Fields, ANewJobGetsTheDateOfTodayAndAnEditedOneKeepsItsOwn) {
     send("mode", "mode=edit");
     send("get");
     EXPECT_EQ(scr_cfg_box_get_val(box), "past");
+}
+
+TEST_F(Fields, ARunningDateStandsStillInAnExistingJob) {
+    ktl_cfg_id_set_str(&cfg->item, "T.day", "past");
+    ASSERT_TRUE(build(R"(item cfg_date "day" { var = "day"; format = "today"; timer = 1; })"));
+    ASSERT_TRUE(wait_until([&] { return scr_cfg_box_get_val(box) == "today"; }));
+    send("mode", "mode=edit");
+    send("get");
+    bool waited = false;
+    ktl::timer wait;
+    wait.start(600, [&] { return !(waited = true); });
+    ASSERT_TRUE(wait_until([&] { return waited; }));
+    EXPECT_EQ(scr_cfg_box_get_val(box), "past");
+}
+
+TEST_F(Fields, ANewJobCounterBeginsWithItsStartNumber) {
+    for (auto [var, start, numbers] : {std::tuple{"a", "default_value = 100;", std::pair{"100", "101"}},
+                                       {"b", "default_value = \"0\";", {"0", "1"}},
+                                       {"c", "", {"0", "1"}}}) {
+        ASSERT_TRUE(build(ktl::format(R"(item cfg_job_counter "job" { var = "%s"; typ = "job_counter"; %s })",
+                                      var, start)));
+        EXPECT_EQ(scr_cfg_box_get_var_val(box, var), numbers.first); // the load of build()
+        send("get");
+        EXPECT_EQ(scr_cfg_box_get_var_val(box, var), numbers.second);
+        gtk_widget_destroy(gtk_widget_get_parent(box));
+    }
 }
 
 TEST_F(Fields, ANumberCountsWhileTheCursorIsStillInIt) {

@@ -2,6 +2,7 @@
 
 #include "gui/fields/register.h"
 #include "gui/img-mng/elements.h"
+#include "gui/img-mng/img_cmd.h"
 #include "gui/img-mng/register.h"
 #include "gui/script/register.h"
 #include "gui/script/tvk_script.h"
@@ -36,6 +37,30 @@ item vbox "root" {
   }
 }
 )";
+
+class PageForm : public gui_test {};
+
+TEST_F(PageForm, OnlyANewJobGetsTheDateOfToday) {
+    ktl::register_script();
+    ktl::register_fields();
+    write_file(env.home / "form", R"(version 1 no_check variable "ktl-cfg-t" "ktl-cfg-img-event";
+        item vbox "img_event_vbox" { item cfg_box "img_event_cfg_box" { ktl_cfg = "ktl-cfg-img-event";
+          signal_set_cfg = "signal-img-event-set-cfg"; signal_get_cfg = "signal-img-event-get-cfg";
+          signal_set_group0 = "signal-img-event-set-group0";
+          item cfg_date "day" { var = "day"; group = "persistent"; format = "today"; } } })");
+    for (auto [values, date] :
+         {std::pair{IMG_CMD_PAGE, "past"}, {IMG_CMD_JOB, "past"}, {IMG_CMD_NEW_JOB, "today"}}) {
+        auto page = ktl_cfg_new(env.home / "page", 0);
+        ktl_cfg_id_set_str(&page->item, "T.persistent.day", "past");
+        GtkWidget *form = tvk_img_cmd_new();
+        tvk_img_cmd_set_init(form, values);
+        ASSERT_EQ(tvk_img_cmd_set_script(form, env.home / "form", "T"), 1);
+        tvk_img_cmd_get_cfg(form, page.get());
+        tvk_img_cmd_set_cfg(form, page.get()); // as after the edit of another field
+        EXPECT_EQ(ktl_cfg_id_get_str(&page->item, "T.persistent.day", ""), date) << values;
+        gtk_widget_destroy(show(form));
+    }
+}
 
 class Elements : public manager_fixture {
 protected:

@@ -11,6 +11,8 @@
 #include "test-images/images.h"
 #include "test-pages/capture_folder.h"
 
+#include <sstream>
+
 namespace ktl::test {
 
 class manager_fixture : public gui_test {
@@ -43,14 +45,18 @@ protected:
         return ktl_script_signal_send("signal-img-mng-" + name, msg);
     }
 
-    // A page whose settings are `word`.
-    void scan(const std::string &word, bool of_scan = false) {
-        const std::string image = job.file("");
-        write_jpeg(image, {.width = 248, .height = 350});
+    // A sheet with a page for each word, which its settings are.
+    void scan(const std::string &sheet, bool of_scan = false) {
         ASSERT_TRUE(tvk_img_mng_begin(manager));
-        ASSERT_TRUE(tvk_img_mng_new_image(manager, IMG_TYPE_JFIF));
-        for (auto [file, typ] : {std::pair(image, IMG_DATA_IMAGE), {*job.page(word)[2].file, IMG_DATA_INFO}})
-            ASSERT_TRUE(tvk_img_mng_put_data(manager, {file, typ, IMG_ACTION_MOVE, IMG_TYPE_JFIF}));
+        std::istringstream words(sheet);
+        for (std::string word; words >> word;) {
+            const std::string image = job.file("");
+            write_jpeg(image, {.width = 248, .height = 350});
+            ASSERT_TRUE(tvk_img_mng_new_image(manager, IMG_TYPE_JFIF));
+            for (auto [file, typ] :
+                 {std::pair(image, IMG_DATA_IMAGE), {*job.page(word)[2].file, IMG_DATA_INFO}})
+                ASSERT_TRUE(tvk_img_mng_put_data(manager, {file, typ, IMG_ACTION_MOVE, IMG_TYPE_JFIF}));
+        }
         ASSERT_TRUE(tvk_img_mng_commit(manager, of_scan));
     }
     void start_with(std::initializer_list<const char *> words) {

@@ -70,32 +70,33 @@ TEST_F(Manager, TheMainThreadIsRefusedWhereAWorkerWaits) {
     EXPECT_THAT(boxes, ElementsAre());
 }
 
-TEST_F(Manager, ASpreadKeepsItsOrderAndBothItsPages) {
+TEST_F(Manager, SheetsOfOneScanStayTogetherInEveryMode) {
     start_with({"a", "b", "c"});
-    auto scan_spread = [&](const char *left, const char *right) {
+    auto scan_batch = [&](std::initializer_list<const char *> sheets) {
         tvk_img_mng_set_lock(manager, true);
         tvk_img_mng_abort(manager);
-        scan(left);
-        scan(right);
+        for (const char *sheet : sheets)
+            scan(sheet);
         tvk_img_mng_abort(manager);
         tvk_img_mng_set_lock(manager, false);
     };
     tvk_img_mng_move_goto(manager, 1);
     EXPECT_EQ(send("set-insert-mode", "on"), 0);
-    scan_spread("l", "r");
+    scan_batch({"l r", "m"});
     scan("s");
-    EXPECT_EQ(words(), "a l r s b c");
+    EXPECT_EQ(words(), "a l r m s b c");
 
-    tvk_img_mng_move_pos1(manager);
+    tvk_img_mng_move_goto(manager, 2);
     EXPECT_EQ(send("cmd", "push-pop-mode") + send("cmd", "set-mode-str=replace"), 0);
-    scan_spread("L", "R");
-    EXPECT_EQ(words(), "L R l r s b c");
+    scan_batch({"L R", "M"});
+    EXPECT_EQ(words(), "a L R M m s b c");
     EXPECT_EQ(tvk_img_mng_get_mode(manager), IMG_MODE_INSERT);
 
     EXPECT_EQ(send("set-mode", "3"), 0);
-    scan("x");
-    scan("y"); // a second try at the same page
-    EXPECT_EQ(words(), "L y l r s b c");
+    scan("x y");
+    EXPECT_EQ(place(), 4);
+    scan("X Y"); // a second try at the same sheet
+    EXPECT_EQ(words(), "a L R X Y m s b c");
 }
 
 TEST_F(Manager, ModesAreStackedAndShown) {
@@ -214,6 +215,17 @@ TEST_F(Manager, DeletesAfterAskingAndPutsBack) {
     EXPECT_EQ(words(), "a b c");
     EXPECT_EQ(place(), 2);
     EXPECT_EQ(send("insert-deleted"), 1);
+}
+
+TEST_F(Manager, DeletesThePageThatTheQuestionNamed) {
+    start_with({"a", "b", "c"});
+    tvk_img_mng_move_goto(manager, 1);
+    when_shown("TvkYesNo", [&](GtkWidget *box) { // a hotkey program goes on meanwhile
+        tvk_img_mng_move_goto(manager, 0);
+        click(box, "Yes");
+    });
+    EXPECT_EQ(send("delete-image"), 0);
+    EXPECT_EQ(words(), "a c");
 }
 
 TEST_F(Manager, SplitsWithThePointerAndUndoes) {
@@ -427,6 +439,26 @@ TEST_F(Manager, SaysWhyAJobDoesNotOpen) {
     EXPECT_TRUE(open(nullptr));
     EXPECT_EQ(tvk_img_mng_get_images(manager), 1);
     EXPECT_TRUE(img_store::open(job.capture));
+}
+
+TEST_F(Manager, OffersTheImagesThatAnOldListLacks) {
+    start_with({"a"});
+    const std::string list = job.capture + "/file-list", backup = job.folder / "backup";
+    ASSERT_EQ(file_list_copy(list, backup), 0);
+    scan("b c");
+    for (const auto &[answer, pages] : {std::pair("No", "a"), {"Yes", "a b c"}}) {
+        ASSERT_TRUE(open(nullptr));
+        ASSERT_EQ(file_list_copy(backup, list), 0);
+        when_shown("TvkYesNo", [&](GtkWidget *box) {
+            EXPECT_THAT(visible_texts(box), HasSubstr("does not know: 2"));
+            keep_screenshot(box, "img-mng-old-list");
+            click(box, answer);
+        });
+        EXPECT_TRUE(open(job.capture));
+        settle();
+        EXPECT_EQ(words(), pages);
+    }
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("has been rebuilt")));
 }
 
 TEST_F(Manager, TheGridFollowsWorkspaceAndSettings) {

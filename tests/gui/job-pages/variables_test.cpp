@@ -2,6 +2,8 @@
 #include "gui/job-pages/variables/tvk_index.h"
 #include "gui/script/exec.h"
 #include "gui/toolkit/widget.h"
+#include "img-list/page_index.h"
+#include "img-name/image_info.h"
 #include "img-name/name.h"
 #include "page_test.h"
 
@@ -255,6 +257,39 @@ TEST_F(Variables, PredefinedOnesAreOfferedOnce) {
     click(page, "Add");
     EXPECT_THAT(save(), HasSubstr("\"isbn\""));
     EXPECT_EQ(job.definition.job_index.back().data_typ, INDEX_DATA_STRING);
+}
+
+TEST_F(Variables, APredefinedOneOfThePageIndexGetsWhatIsTypedOnAPage) {
+    open(INDEX_TYP_PAGE);
+    gboolean opened = FALSE;
+    g_signal_emit_by_name(find(page, "list"), "popup-menu", &opened);
+    ASSERT_TRUE(wait_until([] { return GTK_IS_MENU(gtk_grab_get_current()); }));
+    when_shown("TvkIndexBrowser", [](GtkWidget *browser) {
+        EXPECT_TRUE(select_row(browser, "variables", "xmp_title"));
+        click(browser, "Select");
+    });
+    GtkWidget *menu = gtk_grab_get_current();
+    click(menu, "Add");
+    gtk_menu_popdown(GTK_MENU(menu));
+    EXPECT_THAT(save(), HasSubstr("group =  \"persistent\";"));
+
+    job.add_pages(3);
+    job.set_value("title", "Tides");
+    const std::string &capture = job.place.capture_path, ids[] = {"0000/0000", "0000/0001", "0000/0002"};
+    for (auto [id, title] : {std::pair{0, ""}, {1, "Chapter 1"}})
+        ASSERT_TRUE(page_index_edit(capture, "book", ids[id], [title](ktl_cfg_t &values) {
+            ktl_cfg_id_set_str(&values.item, "book.persistent.xmp_title", title);
+        }));
+    std::shared_ptr<name_t> script;
+    ASSERT_EQ(name_init_script(job.dir + "/num-script", "", capture, "book", script), 0);
+    for (int page = 0; page < 3; page++)
+        EXPECT_TRUE(page_index_step(*script, page ? ids[page - 1] : "", ids[page], page + 1));
+    // In any order: the first one has no title of its own, and the third one that of the second.
+    for (auto [page, title] : {std::pair{0, "Tides"}, {2, "Chapter 1"}, {1, "Chapter 1"}, {0, "Tides"}}) {
+        ASSERT_EQ(name_get_image_info(*script, ids[page], "job"), 0);
+        page_indexe_read_result(*script, "book", ids[page]);
+        EXPECT_EQ(name_sym_get_str(*script, "xmp_title"), title) << page;
+    }
 }
 
 TEST_F(Variables, FailuresLoseNothing) {

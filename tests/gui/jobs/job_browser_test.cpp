@@ -151,6 +151,23 @@ TEST_F(JobBrowser, DeletesSeveralAfterOneQuestion) {
     EXPECT_EQ(finalize_get_status(kept.job_id), 0);
 }
 
+TEST_F(JobBrowser, AFolderThatDoesNotBearTheJobIdStays) {
+    ktl::job_place job = make_job();
+    const std::string documents = KTL_ENV->home + "/Documents";
+    fs::rename(job.capture_path, documents);
+    ASSERT_EQ(tvk_job_write_ktl_job(documents, job.job_file), 0);
+    browse(selecting, [&](GtkWidget *browser) {
+        select_row(browser, documents);
+        auto question = answer_when_shown("TvkYesNo", "Yes");
+        click(browser, "Delete");
+        EXPECT_THAT(*question, HasSubstr("without the folder " + documents));
+        EXPECT_THAT(list_rows(browser), testing::IsEmpty());
+    });
+    EXPECT_TRUE(fs::exists(documents + "/job/job-info"));
+    EXPECT_FALSE(fs::exists(job.job_file));
+    EXPECT_EQ(finalize_active(job.job_id), 0);
+}
+
 TEST_F(JobBrowser, NoWayLeadsPastTheRights) {
     ktl::job_place first = make_job();
     make_job();
@@ -171,14 +188,66 @@ TEST_F(JobBrowser, NoWayLeadsPastTheRights) {
     modes_deinit();
 }
 
-TEST_F(JobBrowser, ARefusedFinalizeLeadsToTheJobWindowOnlyWithTheRightToEdit) {
+class JobBrowserRights : public JobBrowser {
+protected:
+    // With mode 1 one may edit jobs, with 4 not.
+    JobBrowserRights() {
+        fs::create_directories(fs::path(KTL_ENV->file_dst_modes_list).parent_path());
+        std::ofstream(KTL_ENV->file_dst_modes_list)
+            << "group UserMode { group \"signal-ktl-job-edit\" { uint mask 1 } }";
+        modes_enable_user_management(true);
+        modes_set_enable_modes(true);
+    }
+    ~JobBrowserRights() override {
+        modes_set_mode(0);
+        modes_enable_user_management(false);
+        modes_deinit();
+    }
+};
+
+TEST_F(JobBrowserRights, AJobThatNeedsConvertingIsEditedOnlyWithTheRightTo) {
+    for (auto [mode, after_open, after_convert] :
+         {std::tuple<mask_t, int, int>{1, TVK_JOB_BROWSER_BUTTON_EDIT, TVK_JOB_BROWSER_BUTTON_EDIT},
+          {4, TVK_JOB_BROWSER_BUTTON_OPEN, JOB_BROWSER_EXIT_CANCEL}}) {
+        modes_set_mode(mode);
+        ktl::job_place older = make_job();
+        last_closed_by(older, 510);
+        fs::remove(definition_of(older) + "/num-script");
+        EXPECT_EQ(browse(selecting,
+                         [&](GtkWidget *browser) {
+                             select_row(browser, older.job_id);
+                             answer_when_shown("TvkYesNo", "Yes");
+                             click(browser, "Open");
+                         })
+                      .response,
+                  after_open);
+        EXPECT_EQ(fs::exists(definition_of(older) + "/num-script"), mode == 4);
+
+        const std::string id = "old" + std::to_string(mode), old_capture = capture_root + "/" + id;
+        fs::create_directories(old_capture);
+        for (std::string list : {".file-list", ".file-list-trace"})
+            std::ofstream(old_capture + "/" + id + list) << "list";
+        std::ofstream(KTL_ENV->path_job_files + "/" + id + ".skv-ktl-job")
+            << "version 1\nstring JOB_PATH = \"" << old_capture << "\"\nstring JOB_NAME = \"" << id << "\"\n";
+        KTL_ENV->path_500_job_files = KTL_ENV->path_job_files;
+        EXPECT_EQ(browse(selecting,
+                         [&](GtkWidget *browser) {
+                             click(browser, "Show all");
+                             select_row(browser, id);
+                             click(browser, "Convert");
+                             if (mode == 4) {
+                                 select_row(browser, id);
+                                 EXPECT_THAT(offered(browser), HasSubstr("Open;"));
+                             }
+                         })
+                      .response,
+                  after_convert);
+    }
+}
+
+TEST_F(JobBrowserRights, ARefusedFinalizeLeadsToTheJobWindowOnlyWithTheRightToEdit) {
     ktl::job_place job = make_job();
     auto open_elsewhere = img_list_lock(job.capture_path);
-    fs::create_directories(fs::path(KTL_ENV->file_dst_modes_list).parent_path());
-    std::ofstream(KTL_ENV->file_dst_modes_list)
-        << "group UserMode { group \"signal-ktl-job-edit\" { uint mask 1 } }";
-    modes_enable_user_management(true);
-    modes_set_enable_modes(true);
     for (auto [mode, response] :
          {std::pair<mask_t, int>{1, TVK_JOB_BROWSER_BUTTON_EDIT}, {4, JOB_BROWSER_EXIT_CANCEL}}) {
         modes_set_mode(mode);
@@ -189,9 +258,6 @@ TEST_F(JobBrowser, ARefusedFinalizeLeadsToTheJobWindowOnlyWithTheRightToEdit) {
         });
         EXPECT_EQ(choice.response, response);
     }
-    modes_set_mode(0);
-    modes_enable_user_management(false);
-    modes_deinit();
 }
 
 TEST_F(JobBrowser, FindsAJobThatWasMoved) {

@@ -8,6 +8,7 @@
 #include "gui/jobs/job_forms.h"
 #include "gui/jobs/job_window.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "img-list/img_list.h"
 #include "job/index_test.h"
 #include "job/job_definition.h"
 #include "job/job_work.h"
@@ -299,6 +300,39 @@ TEST_F(JobWindow, AJobInTheQueueIsNotLoaded) {
     std::ofstream(finalize_marker_path(queued.job_id, finalize_marker::ticket));
     work(queued.job_file, [](GtkWidget *window) { EXPECT_TRUE(can(window, "Create")); });
     EXPECT_FALSE(loaded);
+}
+
+TEST_F(JobWindow, NobodyElseOpensTheJobThatItShows) {
+    ktl::job_place made = make_job();
+    auto is_free = [&] { return img_list_lock(made.capture_path)->error != LOCK_ERR_LOCKED; };
+    {
+        auto colleague = img_list_lock(made.capture_path);
+        auto said = answer_when_shown("TvkMsg", "Ok");
+        work(made.job_file, [](GtkWidget *window) { EXPECT_FALSE(can(window, "Open")); });
+        EXPECT_FALSE(loaded);
+        EXPECT_THAT(*said, HasSubstr("open in another program"));
+    }
+    work(made.job_file, [&](GtkWidget *window) {
+        EXPECT_FALSE(is_free());
+        when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+            EXPECT_TRUE(is_free()); // it may delete that job
+            close_window(browser);
+        });
+        click(window, "Browse and load job file/s");
+        EXPECT_FALSE(is_free());
+    });
+    EXPECT_TRUE(is_free());
+}
+
+TEST_F(JobWindow, ASaveDoesNotMakeALostCaptureFolderAnew) {
+    ktl::job_place made = make_job();
+    int response = work(made.job_file, [&](GtkWidget *window) {
+        fs::remove_all(made.capture_path); // or its disk went off
+        click(window, "Open");
+    });
+    EXPECT_EQ(response, JOB_EXIT_CANCEL);
+    EXPECT_THAT(messages, ElementsAre(HasSubstr(made.capture_path + " does")));
+    EXPECT_FALSE(fs::exists(made.capture_path));
 }
 
 TEST_F(JobWindow, AFailedSaveKeepsTheWindowAndTheOldDefinition) {

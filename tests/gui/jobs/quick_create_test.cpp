@@ -1,7 +1,9 @@
 #include "common/global_prop.h"
 #include "job/job_work.h"
 #include "jobs_fixture.h"
+#include "test-share/share.h"
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -122,13 +124,12 @@ TEST_F(QuickCreate, AsksBeforeItCapturesInThePlaceOfADiskThatIsOff) {
 }
 
 TEST_F(QuickCreate, LeavesTheFolderOfAJobWindowAlone) {
-    ktl::work_folder window(ktl::work_folder::kind::shared);
+    const ktl::work_folder window;
     std::ofstream(window.path() + "/mine") << "edited";
     std::vector<std::string> before = names_in(KTL_ENV->path_tmp);
     make_job();
     EXPECT_THAT(names_in(window.path()), ElementsAre("mine"));
     EXPECT_EQ(names_in(KTL_ENV->path_tmp), before);
-    EXPECT_NE(ktl::work_folder(ktl::work_folder::kind::shared).path(), window.path());
 }
 
 TEST_F(QuickCreate, AFailureLeavesNoJob) {
@@ -141,6 +142,21 @@ TEST_F(QuickCreate, AFailureLeavesNoJob) {
     EXPECT_THAT(names_in(KTL_ENV->path_job_files), IsEmpty());
     EXPECT_THAT(names_in(capture_root), IsEmpty());
     EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""), "");
+}
+
+struct share_without_locks {
+    share_without_locks() { ::setenv("TMPDIR", disk.path().c_str(), 1); }
+    ~share_without_locks() { ::unsetenv("TMPDIR"); }
+    const share disk{"", {"-no-locks"}};
+};
+
+// With the home and the captures there.
+class WithoutLocks : share_without_locks, public jobs_test {};
+
+TEST_F(WithoutLocks, AJobIsMadeAsEverywhere) {
+    const ktl::job_place job = make_job();
+    EXPECT_THAT(messages, IsEmpty());
+    EXPECT_EQ(text_in(definition_of(job), "job", "Job.JobId"), job.job_id);
 }
 
 } // namespace

@@ -1,9 +1,13 @@
+#include "base/core/format.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "finalize/status.h"
 #include "finalize/ticket.h"
-#include "gui/img-mng/img_mng.h"
+#include "gui/img-mng/img_mng_parts.h"
+#include "gui/signals/hotkey.h"
 #include "gui/signals/register.h"
+#include "gui/signals/signal_hotkey_thread.h"
+#include "img-list/page_info.h"
 #include "job/job_files.h"
 #include "test-gui/list_rows.h"
 #include "test-ktl/workstation.h"
@@ -50,6 +54,84 @@ TEST_F(JobCommands, ANewJobTakesThePlaceOfTheOpenOneUnlessCancelled) {
     EXPECT_EQ(m.job_file, first);
     EXPECT_EQ(m.mode, KTL_MODE_VIEWER);
     EXPECT_EQ(station->pages(), "1");
+}
+
+TEST_F(JobCommands, AKeyThatChangesTheJobGoesOnOnlyInTheRightOne) {
+    // Each with a scan behind it, begun with `first` open, which holds sheet 1.
+    const struct {
+        const char *signal;
+        const char *answer; // in the window that it opens
+        const char *pages;  // of the job that is open then
+        bool in_first;
+    } cases[] = {{"signal-ktl-job-create-with-template\\\" \\\"template=book&debug=1", nullptr, "2", false},
+                 {"signal-ktl-job-create", "Create", "2", false},
+                 {"signal-ktl-job-create", "Cancel", "1", true},
+                 {"signal-ktl-job-load-last", nullptr, "1 2", true}};
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.signal + std::string(each.answer ? each.answer : ""));
+        first = station->new_job();
+        station->scan(1);
+        station->lay_on(2);
+        const std::string file = KTL_ENV->home + "/keys";
+        write_file(file, ktl::format("version 1 app app_ktl hotkey \"\" 0xffc5 0x0 \"signal \\\"%s\\\";\" "
+                                     "\"signal \\\"signal-ktl-single-scan\\\";\"",
+                                     each.signal));
+        ASSERT_EQ(hotkey_read_file(*m.hotkey, file, true), 0);
+        if (each.answer)
+            answer_when_shown("TvkJob", each.answer);
+        hotkey_execute(*m.hotkey, *m.hotkey->list_key.at(0));
+        ASSERT_TRUE(wait_until([] { return !signal_hotkey_running(); }));
+        ASSERT_TRUE(station->wait_for_scan_end());
+        EXPECT_EQ(station->pages(), each.pages);
+        EXPECT_EQ(m.job_file == first, each.in_first);
+    }
+}
+
+TEST_F(JobCommands, ABatchHasTheImageDelayOfItsJobAndOneNameForOnePage) {
+    m.image_pause = 1;
+    station->scan(1);
+    m.image_pause = 0;
+    tvk_img_mng_set_user_name_copy(m.img_mng, true);
+    type_into(m.img_mng, "user_name", "Plate 7");
+    ktl_script_signal_send("signal-img-mng-set-replace-mode", "on");
+    station->lay_on(2);
+    station->start_batch(2);
+    EXPECT_EQ(m.scanner->engine()->image_wait, 0);
+    ktl_script_signal_send("signal-batch-stop");
+    ASSERT_TRUE(station->wait_for_scan_end());
+    const auto &store = *ktl::img_mng::manager(m.img_mng).m.store;
+    for (int place = 1; place <= station->page_count(); place++)
+        EXPECT_EQ(page_info_get(store.file(place, IMG_DATA_INFO), "user_name"), place == 1 ? "Plate 7" : "");
+}
+
+TEST_F(JobCommands, AHotkeyTypedInTheJobWindowIsAskedAboutAtCancel) {
+    std::shared_ptr<std::string> question;
+    when_shown("TvkJob", [&](GtkWidget *window) {
+        ktl_script_signal_send("signal-job-show-view-page", "tab=hotkeys");
+        settle();
+        real_click(find(window, "key"));
+        xdotool({"key", "F9"});
+        ASSERT_TRUE(
+            wait_until([&] { return cstr(gtk_entry_get_text(GTK_ENTRY(find(window, "key")))) == "F9"; }));
+        question = answer_when_shown("TvkYesNo", "Yes");
+        click(window, "Cancel");
+    });
+    ktl_script_signal_send("signal-ktl-job-edit");
+    ASSERT_TRUE(question);
+    EXPECT_NE(question->find("Discard changes"), std::string::npos);
+}
+
+TEST_F(JobCommands, StopEndsAKeyWhoseOwnDialogIsOpen) {
+    station->lay_on(1);
+    when_shown("TvkJob", [](GtkWidget *window) {
+        ktl_script_signal_send("signal-stop");
+        real_click(find(window, "Create"));
+    });
+    signal_hotkey_execute_str("signal \"signal-ktl-job-create\"; signal \"signal-ktl-single-scan\";");
+    ASSERT_TRUE(wait_until([&] { return m.job_file && m.job_file != first && !m.job_changing; }));
+    settle();
+    EXPECT_FALSE(signal_hotkey_running());
+    EXPECT_EQ(station->pages(), "");
 }
 
 TEST_F(JobCommands, WorkOnPagesIsFinishedBeforeTheJobCloses) {

@@ -217,7 +217,11 @@ TEST_F(MainWindow, AButtonOfALongerProgramLetsThePageBeforeItFinish) {
     w.lay_on(4);
     xdotool({"key", "F5"});
     ASSERT_TRUE(wait_until([] { return global_flags.flags & GLOBAL_SCAN_KTL; }));
-    ktl::post_to_main_thread([this] { hold_scanner(false); }); // the click waits for the scan
+    ktl::timer release; // when the program has asked for the end of the scan
+    release.start(300, [this] {
+        hold_scanner(false);
+        return false;
+    });
     click(m.key_box.get(), "F11  Fine");
     EXPECT_TRUE(is_quiet());
     EXPECT_EQ(w.pages(), "1 2 3 4 4");
@@ -323,6 +327,41 @@ TEST_F(MainWindow, ASecondStartLeavesTheRunningScanAlone) {
     EXPECT_THAT(*said, HasSubstr("Scan active"));
     ASSERT_TRUE(w.wait_for_scan_end());
     EXPECT_EQ(w.pages(), "1 2");
+}
+
+TEST_F(MainWindow, ASheetWithoutItsBackCostsNoPageAndMustBeScannedAgain) {
+    w.scan(1);
+    send("signal-script-settings-set", "duplex:on");
+    for (const char *signal :
+         {"signal-ktl-single-scan", "signal-ktl-insert-scan", "signal-ktl-replace-scan"}) {
+        const auto said = answer_when_shown("TvkMsg", "Ok"); // the scanner has no back
+        w.scan(2, signal);
+        EXPECT_THAT(*said, HasSubstr("\nThis sheet must be scanned again")) << signal;
+        EXPECT_TRUE(is_told("Ready. This sheet must be scanned again")) << signal;
+        EXPECT_EQ(w.pages(), "1") << signal;
+    }
+    for (const std::string kind : {"image", "preview"})
+        std::filesystem::copy_file(w.scanner.folder() / (kind + ".jpg"),
+                                   w.scanner.folder() / (kind + ".back.jpg"));
+    w.scan(3, "signal-ktl-replace-scan");
+    EXPECT_EQ(w.pages(), "3 2");
+}
+
+TEST_F(MainWindow, AFullJobStillTakesAnotherScanOfAPage) {
+    const std::string file = ktl_gen_num_script_path(capture).value();
+    std::string script = read_file(file);
+    write_file(file, script.insert(script.find("  xmp_title = title;"), "max_images = 2;"));
+    reopen();
+    w.scan(1);
+    send("signal-script-settings-set", "duplex:on");
+    const auto said =
+        answer_when_shown("TvkMsg", "Ok"); // before the scan: one page of two would find no room
+    w.scan(2);
+    EXPECT_THAT(*said, HasSubstr("Max images reached"));
+    send("signal-script-settings-set", "duplex:off");
+    w.scan(3);
+    w.scan(4, "signal-ktl-replace-scan");
+    EXPECT_EQ(w.pages(), "1 4");
 }
 
 TEST_F(MainWindow, RescanModeStartsNoBatchOfOneSheet) {
@@ -530,6 +569,19 @@ TEST_F(MainWindow, AJobInTheQueueDoesNotOpen) {
     EXPECT_EQ(title(), "Ketterly");
 }
 
+TEST_F(MainWindow, WithoutAMarkedPageTheJobStaysOpen) {
+    w.scan(1);
+    for (const char *signal : {"signal-ktl-finalize-marked", "signal-ktl-finalize-marked-normal"}) {
+        const auto said = answer_when_shown("TvkMsg", "Ok");
+        send(signal);
+        EXPECT_THAT(*said, HasSubstr("No marked image present"));
+        EXPECT_EQ(m.job_file, job);
+    }
+    send("signal-img-mng-mark-all-images");
+    send("signal-ktl-finalize-marked");
+    EXPECT_TRUE(finalize_active(ktl_job_split_job_id(job)));
+}
+
 TEST_F(MainWindow, TheChosenDialogFollowsAFinalize) {
     ktl_env_cfg_set_int(nullptr, "KtlProperties.AfterFinalizeDialog", 5);
     w.scan(1);
@@ -617,6 +669,7 @@ TEST_F(MainWindow, AViewsToolbarTakesThePlaceOfTheBarsButNotOfATestScript) {
     write_file(view + "/scripte/ktl-toolbar.ktl-scr",
                R"(item hbox "ktl-toolbar" { item button { label = "Own"; }
                    item toggle_button { label = "Inserts"; signal = "signal-img-mng-toggle-insert-mode"; } })");
+    write_file(view + "/job", "version=0\ngroup KTL {\n string Name \"Reading room\"\n}\n");
     write_file(env.home / "side", R"(item frame_top "script-sidebar" { item label { label = "Side"; } })");
     tvk_ktl_set_test_script(ktl, env.home / "side");
     const GtkWidget *side = m.script_widget.get();
@@ -625,7 +678,7 @@ TEST_F(MainWindow, AViewsToolbarTakesThePlaceOfTheBarsButNotOfATestScript) {
 
     send("signal-img-mng-set-insert-mode", "on");
     when_shown("TvkViewBrowser", [](GtkWidget *browser) {
-        select_row(browser, "own");
+        select_row(browser, "Reading room");
         click(browser, "Select");
     });
     send("signal-ktl-select-user-view");

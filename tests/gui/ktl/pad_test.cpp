@@ -14,6 +14,7 @@
 
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <set>
 
 using namespace ktl::test;
 using testing::HasSubstr;
@@ -84,7 +85,7 @@ TEST_F(PadInMainWindow, AfterAFailureNoPageIsLostOrStoredTwice) {
     std::filesystem::rename(back, back + ".away");
     answer_when_shown("TvkMsg", "Ok");
     click(window, "Save image to KTL");
-    EXPECT_EQ(w.pages(), "1 2");
+    EXPECT_EQ(w.pages(), "1"); // not half a sheet
     EXPECT_TRUE(wait_until([] { return gtk_grab_get_current() == nullptr; }));
     settle();
     std::filesystem::rename(back + ".away", back);
@@ -132,7 +133,7 @@ TEST_F(PadInMainWindow, PagesAddedAtTheJobsCloseReplaceNone) {
     EXPECT_EQ(w.pages(), "1 2 99");
 }
 
-TEST_F(PadInMainWindow, APageThatTheClosingJobDoesNotTakeIsSetAside) {
+TEST_F(PadInMainWindow, ASheetThatTheClosingJobDoesNotTakeIsSetAside) {
     KTL_ENV->path_my_pictures = env.home / "pictures";
     scan_both_sides(2);
     std::filesystem::remove(pad->m.pad_list.at(1).info);
@@ -141,12 +142,37 @@ TEST_F(PadInMainWindow, APageThatTheClosingJobDoesNotTakeIsSetAside) {
         answer_when_shown("TvkMsg", "Ok");
     answer_when_shown("TvkYesNo", "No");
     EXPECT_EQ(ktl_script_signal_send("signal-ktl-job-load", std::string(m.job_file.value())), 0);
-    EXPECT_EQ(w.pages(), "1 2");
-    const auto kept = dir_list(KTL_ENV->path_my_pictures).value();
-    ASSERT_EQ(kept.size(), 1U);
-    int width = 0;
-    gdk_pixbuf_get_file_info((KTL_ENV->path_my_pictures + '/' + kept[0]).c_str(), &width, nullptr);
-    EXPECT_EQ(width, 199);
+    EXPECT_EQ(w.pages(), "1");
+    std::set<int> widths;
+    const auto kept = dir_list(KTL_ENV->path_my_pictures);
+    for (const std::string &picture : kept.value()) {
+        int width = 0;
+        gdk_pixbuf_get_file_info((KTL_ENV->path_my_pictures + '/' + picture).c_str(), &width, nullptr);
+        widths.insert(width);
+    }
+    EXPECT_EQ(widths, (std::set{102, 199}));
+}
+
+TEST_F(PadInMainWindow, ClosedWhileItsPagesAreCopiedItLeavesNoFolder) {
+    scan_both_sides(2);
+    const std::string folder = pad->m.scan_folders.at(0)->path();
+    for (const pad_list_entry_t &page : pad->m.pad_list)
+        std::filesystem::resize_file(page.image, 100'000'000); // for a copy that takes a while
+    ktl::timer close;
+    close.start(0, [&] {
+        const bool is_copying = tvk_img_mng_img_busy(m.img_mng);
+        if (is_copying)
+            gtk_widget_destroy(window);
+        return !is_copying;
+    });
+    answer_when_shown("TvkYesNo", "No"); // about its settings
+    click(window, "Save image to KTL");
+    EXPECT_TRUE(pad->m.destroyed);
+    EXPECT_EQ(w.pages(), "1 2 99");
+    EXPECT_TRUE(std::filesystem::exists(folder));
+    pad = {};
+    settle();
+    EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
 TEST_F(PadInMainWindow, TheHotkeyButtonOpensItsOwnEditor) {

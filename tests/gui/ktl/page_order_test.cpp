@@ -112,6 +112,7 @@ protected:
             {"insert-mode", [&] { edit("signal-img-mng-toggle-insert-mode", "toggle"); }},
             {"replace-mode", [&] { edit("signal-img-mng-toggle-replace-mode", "toggle"); }},
             {"duplex", [&] { edit("signal-script-settings-set", "duplex:on"); }},
+            {"simplex", [&] { edit("signal-script-settings-set", "duplex:off"); }},
             {"placeholder", [&] { edit("signal-img-mng-insert-placeholder"); }},
             {"duplicate", [&] { edit("signal-img-mng-duplicate-image"); }},
             {"split", [&] { split(); }},
@@ -193,7 +194,7 @@ const std::vector<row> inserts = {{2, "F7 F7", "1 3 4 2"},
                                   {2, "F7 duplicate F7", "1 3 3 4 2"},
                                   {2, "placeholder placeholder F7", "1 _ _ 3 2"},
                                   {2, "duplex F7 F7", "1 3 3 4 4 2"},
-                                  {2, "duplex F7 F8 F7", "1 3 4 4 5 5 2"},
+                                  {2, "duplex F7 F8 F7", "1 4 4 5 5 2"},
                                   {2, "insert-mode F5 F5 F8 F5", "1 3 5 6 2"},
                                   {2, "insert-mode F5 split F5", "1 3' 3' 4 2"},
                                   {2, "insert-mode F5 turn F5 insert-mode F5", "1 3 4 2 5"}};
@@ -217,7 +218,12 @@ const std::vector<row> splits = {{2, "split undo", "1 2"},
 const std::vector<row> replacements = {{2, "replace-mode delete delete F5 F5", "4"},
                                        {3, "left left duplex F8", "4 4 2 3"},
                                        {3, "left delete left duplex F8 back", "4 4 2 3"},
-                                       {2, "replace-mode F5 F5 replace-mode F5", "1 4 5"}};
+                                       {2, "replace-mode F5 F5 replace-mode F5", "1 4 5"},
+                                       {1, "duplex F5 F8", "1 3 3"},
+                                       {1, "duplex F5 F5 left left F8 F8 right right F8", "1 5 5 6 6"},
+                                       {1, "duplex F5 simplex F8 left F8", "1 4 3"},
+                                       {1, "duplex F5 delete F8 back", "1 3 3 2"},
+                                       {1, "duplex replace-mode F5 F5 replace-mode F5", "3 3 4 4"}};
 
 INSTANTIATE_TEST_SUITE_P(Inserts, Keys, testing::Values(inserts));
 INSTANTIATE_TEST_SUITE_P(PutBack, Keys, testing::Values(put_backs));

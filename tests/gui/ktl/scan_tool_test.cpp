@@ -168,6 +168,22 @@ TEST_F(ScanTool, SavesTheSheetShownWithoutScanningAgain) {
     EXPECT_EQ(tvk_view_get_tool_root(tool->m.active_view).model().width, 200); // not the last area
 }
 
+TEST_F(ScanTool, AStopBetweenTwoAreasDropsTheWholeSheetAndSaysSo) {
+    let_scanner_cut();
+    look_at_sheet();
+    load_two_areas();
+    auto says = [&](const char *text) {
+        return wait_until([=, this] { return visible_texts(m.status).find(text) != std::string::npos; });
+    };
+    send("signal-set-variable", "image_delay=60");
+    send("signal-ktl-single-scan");
+    ASSERT_TRUE(says("Batch delay")); // the first area is there
+    send("signal-stop");
+    ASSERT_TRUE(w.wait_for_scan_end());
+    EXPECT_EQ(w.page_count(), 0);
+    EXPECT_TRUE(says("This sheet must be scanned again"));
+}
+
 TEST_F(ScanTool, AnotherFrameNeedsAnotherLookAtTheSheet) {
     let_scanner_cut();
     look_at_sheet();

@@ -4,6 +4,10 @@
 #include "test-gui/gui_test.h"
 #include "test-ktl/workstation.h"
 
+#include <mutex>
+#include <set>
+#include <sys/stat.h>
+
 using namespace ktl::test;
 
 namespace {
@@ -35,6 +39,26 @@ TEST_F(SlowDisk, AScanOrARotationWaitsForItAtMostEightTimes) {
         EXPECT_LE(disk.waits(), 8) << name;
     }
     EXPECT_EQ(station.page_count(), 5);
+}
+
+TEST_F(SlowDisk, APageIsOnDiskBeforeItIsInTheJob) {
+    workstation station(env.home.path());
+    std::mutex busy;
+    std::set<ino_t> on_disk;
+    const disk_watch watch([](int) {},
+                           [&](int fd) {
+                               struct stat st {};
+                               const std::lock_guard lock(busy);
+                               if (::fstat(fd, &st) == 0)
+                                   on_disk.insert(st.st_ino);
+                           });
+    station.scan(1);
+    const img_store &store = *ktl::img_mng::manager(station.ktl->m.img_mng).m.store;
+    for (int typ : {IMG_DATA_IMAGE, IMG_DATA_PREVIEW, IMG_DATA_INFO}) {
+        struct stat st {};
+        ASSERT_EQ(::stat(store.file(1, typ).c_str(), &st), 0) << typ;
+        EXPECT_TRUE(on_disk.contains(st.st_ino)) << typ;
+    }
 }
 
 } // namespace

@@ -245,17 +245,36 @@ TEST_F(Pad, EndsInTheMiddleOfABatchAndOpensWithTheSameSettings) {
     EXPECT_GT(pad->m.views[0]->allocation.y, pad->m.views[1]->allocation.y);
 }
 
-TEST_F(Pad, SavesByItselfStraightIntoTheDestination) {
+TEST_F(Pad, SavesByItselfStraightIntoTheDestinationAndOverNothing) {
     set_in_session("pad.auto_save", 1);
     set_in_session("pad.capture_to_image_path", 1);
     open();
-    for (int width : {103, 104}) {
+    for (const auto &[width, name] : {std::pair(103, "Image01.jpg"), {104, "Image01-2.jpg"}}) {
         lay_on(scanner, width);
         scan();
-        EXPECT_THAT(files_in(pictures), ElementsAre("Image01.jpg"));
-        EXPECT_EQ(width_of(pictures + "/Image01.jpg"), width);
+        EXPECT_EQ(width_of(pictures + '/' + name), width);
     }
+    EXPECT_EQ(width_of(pictures + "/Image01.jpg"), 103);
     EXPECT_THAT(widths_shown(), ElementsAre(104));
+    gtk_widget_destroy(window);
+    pad = {};
+    EXPECT_THAT(files_in(pictures), ElementsAre("Image01-2.jpg", "Image01.jpg"));
+}
+
+// Two operators with one destination, whose scans go straight there.
+TEST_F(Pad, PadsSideBySideKeepTheirOwnPages) {
+    set_in_session("pad.capture_to_image_path", 1);
+    open(true);
+    const ktl::ref<TvkCapturePad> first = pad;
+    scan();
+    ktl_script_signal_rem_dst(first.get()); // the commands of another program
+    lay_on(scanner, 105);
+    open(true);
+    scan();
+    const auto &mine = first->m.pad_list.at(0), &other = pad->m.pad_list.at(0);
+    EXPECT_EQ(width_of(mine.image), 101);
+    EXPECT_EQ(width_of(mine.preview), 101);
+    EXPECT_EQ(width_of(other.image), 105);
 }
 
 TEST_F(Pad, ARescanAsksTheScannerForNoNewScan) {
@@ -310,14 +329,13 @@ TEST_F(Pad, OnlyWhoHasTheRightChoosesAnotherScanner) {
     modes_enable_user_management(false);
 }
 
-TEST_F(Pad, TwoProgramsNeverCaptureIntoOneFolder) {
-    const std::string wanted = env.home / "capture";
-    auto first = ktl::pad::claim_capture_folder(wanted);
-    const auto second = ktl::pad::claim_capture_folder(wanted);
-    EXPECT_EQ(first.path, wanted);
-    EXPECT_EQ(second.path, wanted + "/2");
-    first.claim.reset();
-    EXPECT_EQ(ktl::pad::claim_capture_folder(wanted).path, wanted);
+TEST_F(Pad, ScansThatNobodyHasSavedOutlastAQuickExit) {
+    open();
+    scan();
+    const std::string image = pad->m.pad_list.at(0).image;
+    tvk_capture_pad_exit(pad.get(), true);
+    pad = {};
+    EXPECT_EQ(width_of(image), 101);
 }
 
 TEST_F(Pad, KeepsItsPagesWhenTheScannerIsGone) {
@@ -370,6 +388,22 @@ TEST_F(Pad, TheSessionsKeysReachThePadsOwnCommands) {
     click(window, hotkey_gen_text(0, 'x') + "  Scan and save");
     EXPECT_TRUE(wait_until(
         [this] { return file_exists(pictures + "/Image01.jpg") && !(global_flags.flags & GLOBAL_HOTKEY); }));
+}
+
+TEST_F(Pad, AKeyOfTheProgramOpensTheHotkeyEditor) {
+    write_file(env.home / "keys", R"(version 1 app app_capturepad
+                                     hotkey "" 0xffc6 0x0 "signal \"signal-hotkey-edit\";")");
+    const std::string script = R"("$1" -host "$2" -hotkey-file "$3" & pad=$!
+        for second in $(seq 50); do
+            xdotool mousemove 300 300 key F9
+            sleep 1
+            xdotool search --name "Hotkey Editor" && found=1 && break
+        done
+        kill $pad; wait $pad; test "$found")";
+    const tool_result result =
+        run_tool({"/bin/sh", "-c", script, "sh", std::string(KTL_BIN_DIR "/capture-pad"), scanner.host(),
+                  env.home / "keys"});
+    EXPECT_EQ(result.status, 0) << result.output;
 }
 
 TEST_F(Pad, TheProgramAnswersABadCommandLineWithItsUsage) {

@@ -232,9 +232,10 @@ TEST_F(Set, ARuleThatWaitsForASilentScannerCanBeCancelledAndNothingElseRunsMeanw
     asked = posted_ran = false;
     g_signal_add_emission_hook(g_signal_lookup("expose-event", GTK_TYPE_WIDGET), 0, cancel, &asked, nullptr);
     ktl::post_to_main_thread([] { posted_ran = true; });
+    const auto began = std::chrono::steady_clock::now();
     tvk_par_combo_set_active_par(combo_in(set), "lineart");
     EXPECT_TRUE(asked);
-    EXPECT_NE(par->skv->err, SKV_API_ERR_TCPIP_READ_TIMEOUT);
+    EXPECT_LT(std::chrono::steady_clock::now() - began, par->skv->reply_limit);
     EXPECT_FALSE(posted_ran);
     EXPECT_EQ(value("colormode"), "lineart");
     EXPECT_EQ(value("dpi"), "300");

@@ -4,6 +4,7 @@
 #include "finalize/status.h"
 #include "gui/queue/request.h"
 #include "gui/signals/modes_check.h"
+#include "test-share/share.h"
 
 #include <filesystem>
 
@@ -113,6 +114,24 @@ TEST_F(Request, AMissingFinalizePathIsMadeOnlyWithAYesOrForAJobThatStays) {
     answer("TvkAsk", "Is its disk or network share connected?", "Create it");
     EXPECT_EQ(finalize(), 0);
     EXPECT_TRUE(fs::exists(job.destination));
+}
+
+TEST_F(Request, AServerThatDoesNotAnswerHoldsNobody) {
+    const share disk;
+    for (const std::string &folder : {job.destination, disk / "books/book"}) { // the first for its texts
+        job.definition.image_path = folder;
+        job.definition.text_files.on = true;
+        job.definition.text_files.path = disk / "books/texts";
+        job.save();
+        fs::create_directories(disk / "books");
+        disk.behave("hang");
+        answer("TvkMsg", "does not answer", "Ok");
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(finalize(), 6);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
+        disk.behave("");
+    }
+    EXPECT_EQ(finalize(), 0);
 }
 
 TEST_F(Request, TheOperatorDecidesAboutADestinationWithFiles) {
@@ -257,6 +276,46 @@ TEST_F(Request, DeletingNeedsAYes) {
     global_prop.no_ask = 1;
     EXPECT_EQ(tvk_finalize_delete_job(top(), job.place.job_file, 0), 0);
     EXPECT_EQ(take_ticket().value().delete_job, FINALIZE_THEN_DELETE);
+}
+
+// Or a page that a colleague scans meanwhile would go with those that the question counted.
+TEST_F(Request, AQuestionAboutDeletingKeepsOthersOutUntilItsAnswer) {
+    auto is_free = [&] { return img_list_lock(job.place.capture_path)->error != LOCK_ERR_LOCKED; };
+    for (auto request :
+         {+[](GtkWidget *parent, cstr file) { return tvk_delete_job(parent, file); },
+          +[](GtkWidget *parent, cstr file) { return tvk_delete_jobs(parent, {file.str()}); },
+          +[](GtkWidget *parent, cstr file) { return tvk_finalize_delete_job(parent, file, 0); }}) {
+        when_shown("TvkYesNo", [&](GtkWidget *box) {
+            EXPECT_FALSE(is_free());
+            click(box, "Yes");
+        });
+        EXPECT_EQ(request(top(), job.place.job_file), 0);
+        EXPECT_TRUE(is_free());
+        EXPECT_TRUE(take_ticket());
+
+        auto colleague = img_list_lock(job.place.capture_path);
+        answer("TvkMsg", "open in another program", "Ok"); // and no question
+        EXPECT_EQ(request(top(), job.place.job_file), 6);
+        EXPECT_FALSE(take_ticket());
+    }
+}
+
+TEST_F(Request, ADiskThatComesOrGoesDuringTheQuestionDoesNotChangeWhatWasAgreed) {
+    const std::string file = job.place.job_file, off = job.place.capture_path + ".off", kept = file + ".kept";
+    fs::copy(file, kept);
+    for (const bool comes : {true, false}) {
+        if (comes)
+            fs::rename(job.place.capture_path, off);
+        when_shown("TvkYesNo", [&](GtkWidget *box) {
+            EXPECT_EQ(visible_texts(box).find("they stay there") != std::string::npos, comes);
+            comes ? fs::rename(off, job.place.capture_path) : fs::rename(job.place.capture_path, off);
+            click(box, "Yes");
+        });
+        EXPECT_EQ(tvk_delete_job(top(), file), 0);
+        EXPECT_NE(take_ticket().has_value(), comes);
+        EXPECT_NE(fs::exists(file), comes);
+        fs::copy(kept, file, fs::copy_options::overwrite_existing);
+    }
 }
 
 TEST_F(Request, AJobIsNotDeletedWithoutOutputOrWhileItIsOpen) {

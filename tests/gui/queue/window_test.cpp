@@ -6,6 +6,8 @@
 #include "gui/queue/request.h"
 #include "gui/queue/tvk_finalize.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/toolkit/main_thread.h"
+#include "test-share/share.h"
 #include "test-support/run_tool.h"
 
 #include <filesystem>
@@ -170,6 +172,78 @@ TEST_F(QueueWindow, ThePropertiesSwitchTheAutomaticStartOff) {
     EXPECT_TRUE(until(0, "Ready"));
 }
 
+// As the program "finalize" does, whose own settings lie in the same file.
+TEST_F(QueueWindow, TheChoiceOfTheDialogOutlastsTheProgramAndTheCommandLineHoldsForOneRun) {
+    gtk_widget_destroy(window);
+    const std::string file = ktl_env_get(nullptr, "KTL_FINALIZE_CFG_FILE");
+    ktl_env_cfg_close(nullptr);
+    ktl_env_cfg_open(nullptr, "KTL_FINALIZE_CFG_FILE");
+    auto restart = [&](int wish) {
+        finalize_prop.start_auto = wish;
+        window = gtk_widget_get_toplevel(finalize_open_window());
+    };
+    auto choose_other = [] {
+        when_shown("TvkFinalizeProp", [=](GtkWidget *dialog) {
+            gtk_button_clicked(GTK_BUTTON(widgets_of(dialog, GTK_TYPE_CHECK_BUTTON).at(0)));
+            click(dialog, "Ok");
+        });
+        ktl_script_signal_send("signal-finalize-properties");
+    };
+    auto starts = [&] {
+        job.submit();
+        settle();
+        tvk_finalize_check_new_jobs(finalize_get_widget());
+        tvk_finalize_start_jobs(finalize_get_widget());
+        const bool started = cell(0, COL_STATUS_STR) != "Wait";
+        EXPECT_TRUE(!started || until(0, "Ready"));
+        ktl::iterate_until([] { return false; }, std::chrono::milliseconds(200)); // its worker is just ending
+        select(0);
+        click(window, "Remove job");
+        return started;
+    };
+    restart(1);
+    choose_other();
+    gtk_widget_destroy(window);
+    ktl_env_cfg_close(nullptr); // writes its settings
+    ktl_env_cfg_open(nullptr, "KTL_FINALIZE_CFG_FILE");
+    restart(1);
+    EXPECT_FALSE(starts()) << "switched off";
+    choose_other();
+    EXPECT_TRUE(starts()) << "and on again";
+    gtk_widget_destroy(window);
+    restart(0);
+    EXPECT_FALSE(starts()) << "by the command line";
+    gtk_widget_destroy(window);
+    restart(1);
+    EXPECT_TRUE(starts());
+}
+
+TEST_F(QueueWindow, ShowsTheQueueOfAnotherProgramAndRefusesToSteerIt) {
+    scanned_job second(root / "b", 2);
+    const std::string host = KTL_ENV->path_finalize_jobs + "/job-list-host";
+    tvk_finalize_set_start_auto(finalize_get_widget(), false);
+    ASSERT_EQ(tvk_finalize_job(window, job.place.job_file, 0, false), 0);
+    ASSERT_EQ(tvk_finalize_job(window, second.place.job_file, 0, false), 0);
+    finalize_marker_move(second.id, finalize_marker::job, finalize_marker::error); // its run has failed there
+    write_file(host, "scanner-2\n");
+    ASSERT_TRUE(until(1, "Error"));
+    EXPECT_THAT(visible_texts(window), HasSubstr("The finalize queue runs on the computer scanner-2."));
+    select(0);
+    EXPECT_EQ(offered(), "StSh");
+    select(1);
+    EXPECT_EQ(offered(), "StSh");
+    ktl_script_signal_send("signal-finalize-hibernation-after-finalize", "1");
+    keep_screenshot(window, "finalize-watching");
+
+    answer("TvkYesNo", "Take it over?", "No");
+    click(window, "Start job");
+    EXPECT_EQ(cell(0, COL_STATUS_STR), "Wait");
+    answer("TvkYesNo", "Take it over?", "Yes");
+    click(window, "Start job");
+    EXPECT_TRUE(until(0, "Ready"));
+    EXPECT_FALSE(fs::exists(env.home / "systemctl.called"));
+}
+
 TEST_F(QueueWindow, HibernatesAfterTheLastJobOnly) {
     scanned_job last(root / "b", 2);
     ktl_script_signal_send("signal-finalize-hibernation-after-finalize", "1");
@@ -225,6 +299,29 @@ TEST_F(QueueWindow, ClosingAsksAndLeavesTheJobToTheNextStart) {
     window = gtk_widget_get_toplevel(finalize_init());
     EXPECT_TRUE(until(0, "Ready"));
     EXPECT_THAT(read_file(job.in_capture("log/exec.log")), HasSubstr("RECOVERY finalize_exec_move"));
+}
+
+TEST_F(QueueWindow, AHomeWhoseServerHangsDoesNotHoldTheWindow) {
+    using clock = std::chrono::steady_clock;
+    const share home;
+    KTL_ENV->path_finalize_jobs = home.path();
+    auto draws_on = [&] {
+        const clock::time_point end = clock::now() + std::chrono::seconds(4);
+        home.behave("hang");
+        const std::jthread server([&] {
+            std::this_thread::sleep_until(end);
+            home.behave("");
+        });
+        clock::duration longest{};
+        for (clock::time_point last = clock::now(), now; last < end; last = now) {
+            ktl::iterate_until([] { return false; }, std::chrono::milliseconds(50));
+            now = clock::now();
+            longest = std::max(longest, now - last);
+        }
+        return longest < std::chrono::seconds(2);
+    };
+    // The first look may have begun just before.
+    EXPECT_TRUE(draws_on() || draws_on());
 }
 
 TEST_F(QueueWindow, TheProgramOfItsOwnWorksOffTheTickets) {

@@ -116,9 +116,11 @@ TEST_F(Finder, RemoveCanBeUndoneAcrossFileSystemsAndKeepsTheScannerWhenItFails) 
     define({.name = "Cellar", .scanner_id = "a"});
     std::string now = std::to_string(std::time(nullptr));
     define({.name = "Just added", .scanner_id = now});
+    temp_dir elsewhere("/dev/shm");
+    const std::string tmp = KTL_ENV->path_tmp = elsewhere / "tmp";
     select_row(open(false), "Cellar");
 
-    KTL_ENV->path_tmp = env.home / "missing";
+    ASSERT_EQ(std::rename(tmp.c_str(), (tmp + "-away").c_str()), 0);
     answer_when_shown("TvkYesNo", "Yes");
     std::shared_ptr<std::string> said = answer_when_shown("TvkMsg", "Ok");
     click(finder, "Remove");
@@ -126,8 +128,7 @@ TEST_F(Finder, RemoveCanBeUndoneAcrossFileSystemsAndKeepsTheScannerWhenItFails) 
     EXPECT_THAT(list_rows(finder), Contains("a|Cellar"));
     EXPECT_FALSE(is_usable("Undo"));
 
-    temp_dir elsewhere("/dev/shm");
-    KTL_ENV->path_tmp = elsewhere.path();
+    ASSERT_EQ(std::rename((tmp + "-away").c_str(), tmp.c_str()), 0);
     answer_when_shown("TvkYesNo", "Yes");
     click(finder, "Remove");
     EXPECT_FALSE(ktl_scanner_cfg_exist(nullptr, "a"));

@@ -143,6 +143,15 @@ TEST_F(ScriptCombos, ThePseudoScannerIsNeverTheLastOne) {
     EXPECT_EQ(rows("b"), (lines{"Attic", "Cellar", "Virtual*"}));
     ktl_script_signal_send("signal-script-scanner-list-changed");
     EXPECT_EQ(rows("b"), (lines{"Attic", "Cellar*", "Virtual"}));
+
+    // A scan needs the scanner that it has.
+    sent.clear();
+    ktl_script_change_state("state-scan-active");
+    when_shown("TvkEdit", [](GtkWidget *box) { click(box, "Ok"); });
+    gtk_combo_box_set_active(combo("a"), 0);
+    EXPECT_EQ(sent, lines());
+    EXPECT_EQ(setting("KtlProperties.ScannerId"), "0000000001");
+    EXPECT_EQ(rows("a"), (lines{"Attic", "Cellar", "Virtual*"}));
 }
 
 } // namespace

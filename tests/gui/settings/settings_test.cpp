@@ -135,9 +135,13 @@ TEST_F(Settings, ButtonsWriteTheirSettings) {
         {by_skew, {"Auto format", "Auto format"}, "0+autoformat_maxskew:0+docsize:auto", true},
         {by_skew, {"Book fold correction"}, "1+autoformat_maxskew:0+docsize:a4p", true},
         {by_skew,
-         {"Book fold correction", "Flat mode", "Book fold correction"},
-         "0+autoformat_maxskew:0+docsize:a4p",
-         false},
+         {"Book fold correction", "Flat mode", "Book fold correction"}, // its window is still open
+         "1+autoformat_maxskew:0+docsize:a4p",
+         true},
+        {"splitting: off [enum] off auto",
+         {"Split page automatically", "Single page", "Split page automatically"},
+         "2+autoformat_maxskew:7+splitting:auto",
+         true},
     };
     for (const auto &each : cases) {
         bind(described({"docmode: 2 [enum] 0 1 2", "autoformat_maxskew: 7 [range] 0 40", each.line}));
@@ -152,6 +156,53 @@ TEST_F(Settings, ButtonsWriteTheirSettings) {
     EXPECT_FALSE(find(bar, "Scan 90 rotated"));
     gtk_adjustment_set_value(slider_in(find(bar, "Rotate")), 45);
     EXPECT_EQ(value("rotation"), "45");
+}
+
+TEST_F(Settings, ALockedSettingStaysWhatItIsUntilItIsUnlocked) {
+    bind(described({"colormode: truecolor [enum] truecolor grayscale", "docmode: 0 [enum] 0 2",
+                    "dpi: 300 [enum] 300 600"}));
+    // As when the job is opened again.
+    skv_par_merge_par_str_fixed(par.get(), "colormode:truecolor+docmode:0+dpi:300", 2);
+    update();
+    EXPECT_FALSE(gtk_widget_is_sensitive(find(bar, "Gray scale mode")));
+    EXPECT_FALSE(gtk_widget_is_sensitive(find(bar, "Document type: Folder")));
+    gtk_button_clicked(GTK_BUTTON(find(bar, "Gray scale mode")));
+    choose("DPI", "600");
+    EXPECT_EQ(tvk_settings_get_par_str(bar), "colormode:truecolor+docmode:0+dpi:300");
+
+    tvk_settings_parbox(bar, nullptr, true);
+    settle();
+    GtkWidget *window = window_titled("Scanner Settings");
+    ASSERT_TRUE(window);
+    click(window, "All settings");
+    settle();
+    for (const char *row : {"row-colormode", "row-docmode", "row-dpi"})
+        click(find(window, row), "Locked by selected numbering script");
+    tvk_par_combo_set_active_par(combo_in(find(window, "row-dpi")), "600");
+    click(bar, "Gray scale mode");
+    click(bar, "Document type: Folder");
+    EXPECT_EQ(tvk_settings_get_par_str(bar), "colormode:grayscale+docmode:2+dpi:600");
+}
+
+TEST_F(Settings, TheWheelOverTheBarsChangesNothing) {
+    bind_small();
+    for (GtkWidget *control :
+         {find(bar, "DPI"), child_of_type(find(bar, "Sharpen")->parent, GTK_TYPE_SCALE)}) {
+        auto words = pointer_to(control, 10, 8);
+        words.insert(words.end(), {"click", "4", "click", "5", "click", "5", "click", "5"});
+        xdotool(words);
+        settle();
+    }
+    EXPECT_EQ(tvk_settings_get_par_str(bar), "dpi:300+colormode:lineart+sharpen:0");
+}
+
+TEST_F(Settings, AScanGetsWhatTheOpenWindowShows) {
+    bind(described({"dpi: 300 [enum] 200 300 600", "lamp_warmth: 2 [range] 0 7"}));
+    skv_par_entry_clr_flags_all(par.get(), 1); // nothing but what the bar shows
+    EXPECT_EQ(tvk_settings_get_par_str(bar).value().find("lamp_warmth"), std::string::npos);
+    tvk_settings_parbox(bar, nullptr, true);
+    bind(par); // the settings of the next scanner come into the open window
+    EXPECT_NE(tvk_settings_get_par_str(bar).value().find("lamp_warmth:2"), std::string::npos);
 }
 
 TEST_F(Settings, ItsWindowsFitTheScreenAndEndWithIt) {

@@ -1,14 +1,21 @@
 #include "fixture.h"
 
+#include "base/core/format.h"
 #include "base/net/tvk_inet.h"
 #include "common/global_prop.h"
 #include "gui/signals/hotkey_panel.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/widget.h"
+#include "test-support/run_tool.h"
 #include "test-support/scripted_scanner.h"
 
+#include <algorithm>
+#include <dlfcn.h>
+#include <future>
 #include <gdk/gdkkeysyms.h>
+#include <gdk/gdkx.h>
 
 namespace {
 
@@ -26,6 +33,20 @@ protected:
     bool hears(const texts &expected) {
         return wait_until([&] { return heard.size() >= expected.size() && !signal_hotkey_running(); })
                && std::exchange(heard, {}) == expected;
+    }
+
+    // While the main loop goes on, as with a real finger.
+    static void hold(std::vector<std::string> keys, const char *seconds) {
+        std::vector<std::string> words;
+        for (const std::string &key : keys)
+            words.insert(words.end(), {"keydown", key});
+        words.insert(words.end(), {"sleep", seconds});
+        for (const std::string &key : keys)
+            words.insert(words.end(), {"keyup", key});
+        auto held = std::async(std::launch::async, xdotool, words);
+        EXPECT_TRUE(
+            wait_until([&] { return held.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        settle();
     }
 
     std::shared_ptr<hotkey_t> hotkey = hotkey_init(top());
@@ -83,6 +104,106 @@ TEST_F(Hotkeys, RealKeysRunTheBindingOfTheirWholeStateAndEscapeStops) {
     EXPECT_TRUE(hears({"signal-img-mng-image-back"}));
     xdotool({"key", "Escape"});
     EXPECT_TRUE(hears({"escape", "signal-stop"}));
+}
+
+TEST_F(Hotkeys, ASecondLayoutLeavesTheKeysWhatTheyAre) {
+    read(two_keys);
+    unsigned layout = 0;
+    const guint snooper = gtk_key_snooper_install(
+        [](GtkWidget *, GdkEventKey *event, gpointer seen) -> gint {
+            *static_cast<unsigned *>(seen) = event->state >> 13 & 3;
+            return FALSE;
+        },
+        &layout);
+    xdotool(pointer_to(show(gtk_label_new("keys")), 5, 5));
+    ASSERT_EQ(run_tool({"/usr/bin/setxkbmap", "us,ru"}).status, 0);
+    // xdotool would go back to the first layout.
+    Display *display = GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
+    void *test_extension = ::dlopen("libXtst.so.6", RTLD_NOW);
+    const auto lock_group =
+        reinterpret_cast<int (*)(Display *, unsigned, unsigned)>(::dlsym(RTLD_DEFAULT, "XkbLockGroup"));
+    const auto fake_key = reinterpret_cast<int (*)(Display *, unsigned, int, unsigned long)>(
+        ::dlsym(test_extension, "XTestFakeKeyEvent"));
+    ASSERT_TRUE(lock_group && fake_key);
+    constexpr unsigned core_keyboard = 0x100, f6 = 72;
+    lock_group(display, core_keyboard, 1);
+    fake_key(display, f6, true, 0);
+    fake_key(display, f6, false, 0);
+    EXPECT_TRUE(hears({"signal-img-mng-image-back"}));
+    EXPECT_EQ(layout, 1U);
+    gtk_key_snooper_remove(snooper);
+    lock_group(display, core_keyboard, 0);
+    EXPECT_EQ(run_tool({"/usr/bin/setxkbmap", "us"}).status, 0);
+}
+
+TEST_F(Hotkeys, KeysCountAndNotHowTheKeyboardIsSet) {
+    constexpr unsigned num = GDK_MOD2_MASK, lock = GDK_LOCK_MASK, second_layout = 1 << 13,
+                       input_method = 1 << 25, alt_gr = GDK_MOD5_MASK;
+    for (auto [key, state, command] : {std::tuple{unsigned(GDK_KEY_F5), 0U, "plain"},
+                                       {unsigned(GDK_KEY_F5), alt_gr, "Alt-Gr"},
+                                       {unsigned(GDK_KEY_F6), 0U, "never"},
+                                       {unsigned(GDK_KEY_F6), num, "recorded with Num Lock"},
+                                       {unsigned(GDK_KEY_F7), lock | num | second_layout, "recorded so"},
+                                       {unsigned('a'), 0U, "letter"}})
+        hotkey_set_key(*hotkey, key, state,
+                       ktl::format("signal \"signal-img-mng-image-back\" \"%s\";", command), nullptr,
+                       nullptr);
+    show(gtk_label_new("keys"));
+    guint32 time = 1000;
+    for (auto [key, state, command] : {std::tuple{unsigned(GDK_KEY_F5), second_layout, "plain"},
+                                       {unsigned(GDK_KEY_F5), input_method | num, "plain"},
+                                       {unsigned(GDK_KEY_F5), alt_gr | lock, "Alt-Gr"},
+                                       {unsigned(GDK_KEY_F6), 0U, "recorded with Num Lock"},
+                                       {unsigned(GDK_KEY_F7), 0U, "recorded so"},
+                                       {unsigned('A'), lock, "letter"}}) {
+        GdkEvent press{.key = {.type = GDK_KEY_PRESS,
+                               .window = gtk_widget_get_window(top()),
+                               .time = time += 100,
+                               .state = state,
+                               .keyval = key,
+                               .hardware_keycode = guint16(key % 200 + 9)}};
+        gdk_event_put(&press);
+        EXPECT_TRUE(hears({ktl::format("signal-img-mng-image-back:%s", command)})) << key << ' ' << state;
+    }
+    EXPECT_EQ(hotkey_gen_text(num | lock | second_layout, GDK_KEY_F8), "F8");
+}
+
+TEST_F(Hotkeys, AKeyThatIsHeldScansOnceAndLeafsOn) {
+    read(R"(version 1 hotkey "" 0xffc2 0x0 "ctrl scan single;" hotkey "" 0xffc3 0x0 "move back;")");
+    GtkWidget *entry = gtk_entry_new();
+    xdotool(pointer_to(show(entry), 5, 5));
+    auto scans = [&] { return std::ranges::count(heard, "signal-ktl-single-scan"); };
+    hold({"F5"}, "0.9");
+    EXPECT_EQ(scans(), 1);
+    xdotool({"key", "--delay", "200", "F5", "F5"});
+    EXPECT_TRUE(wait_until([&] { return scans() == 3; }));
+    heard.clear();
+    hold({"F6"}, "1.2");
+    EXPECT_GT(heard.size(), 2U);
+}
+
+TEST_F(Hotkeys, AMenuKeyThatIsHeldScansOnceInEachWindow) {
+    auto keys = ktl::ref<GtkAccelGroup>::adopt(gtk_accel_group_new());
+    gtk_window_add_accel_group(GTK_WINDOW(top()), keys.get());
+    const auto presses = std::make_shared<int>(); // some may come after the test
+    GtkWidget *item = gtk_button_new_with_label("Scan");
+    gtk_widget_add_accelerator(item, "clicked", keys.get(), '1', GDK_MOD1_MASK, GTK_ACCEL_VISIBLE);
+    ktl::connect(item, "clicked", item, [presses] {
+        ++*presses;
+        ktl_script_signal_send("signal-ktl-single-scan");
+    });
+    xdotool(pointer_to(show(item), 5, 5));
+    hold({"alt", "1"}, "0.9");
+    EXPECT_GT(*presses, 2);
+    EXPECT_EQ(std::exchange(heard, {}), texts{"signal-ktl-single-scan"});
+    // The release went to another window.
+    GdkEvent leave{.focus_change = {GDK_FOCUS_CHANGE, gtk_widget_get_window(top())}};
+    xdotool({"keydown", "alt", "keydown", "1"});
+    ASSERT_TRUE(wait_until([&] { return !heard.empty(); }));
+    gtk_widget_event(top(), &leave);
+    ASSERT_TRUE(wait_until([&] { return heard.size() > 1; }));
+    xdotool({"keyup", "1", "keyup", "alt"});
+    EXPECT_EQ(heard.size(), 2U);
 }
 
 TEST_F(Hotkeys, APeerPressesABinding) {

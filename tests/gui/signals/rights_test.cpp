@@ -1,5 +1,6 @@
 #include "fixture.h"
 
+#include "gui/signals/command.h"
 #include "gui/signals/modes_check.h"
 
 #include <filesystem>
@@ -51,6 +52,18 @@ TEST_F(Rights, GuardSignalsByTheirFunctionOrTheirName) {
     EXPECT_FALSE(modes_may_send("signal-ktl-finalize", true));
     modes_set_mode(0);
     EXPECT_TRUE(modes_may_send("signal-ktl-login"));
+}
+
+TEST_F(Rights, AKeyNeedsTheRightThatShowsItsButton) {
+    int calls = 0;
+    std::string said;
+    ktl::add_command(
+        top(), [&](cstr text, unsigned) { return said = text.str(), 0; }, "signal-ktl-finalize",
+        [&] { calls++; });
+    EXPECT_EQ(ktl_script_signal_send("signal-ktl-finalize", nullptr, {.flags = SIGNAL_FROM_HOTKEY}), 1);
+    EXPECT_EQ(said, "You have no right to this command");
+    EXPECT_EQ(ktl_script_signal_send("signal-ktl-finalize"), 0);
+    EXPECT_EQ(calls, 1);
 }
 
 TEST_F(Rights, OnlyAMissingUserListTurnsTheChecksOff) {

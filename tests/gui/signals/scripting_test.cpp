@@ -1,7 +1,9 @@
 // What drives a program without its operator: recordings, signal files, Lua and the scanner's events.
 #include "fixture.h"
+#include "recorded.h"
 
 #include "common/global_prop.h"
+#include "gui/signals/convert_hotkey.h"
 #include "gui/signals/lua_ktl.h"
 #include "gui/signals/signal_test.h"
 #include "gui/signals/tvk_events.h"
@@ -72,6 +74,26 @@ TEST_F(Recording, GoesToTheEditorAndReplays) {
     EXPECT_EQ(heard, (texts{"signal-ktl-single-scan", "signal-ktl-cmd:C:\\x"}));
 }
 
+TEST_F(Recording, ALoopRunsTheSameAsAKeyAndAsAFile) {
+    const std::string program = recorded(top(), [] {
+        ktl_script_signal_send("signal-cmd", "record-try");
+        ktl_script_signal_send("signal-script-record-repeat");
+        ktl_script_signal_record_add("signal-ktl-cmd", "a");
+        ktl_script_signal_send("signal-script-record-catch");
+        ktl_script_signal_record_add("signal-ktl-cmd", "b");
+    });
+    auto compiled = [](const std::string &text) {
+        signal_hotkey_t run;
+        EXPECT_EQ(signal_hotkey_parse_str(run, text), 0);
+        std::string steps;
+        for (const signal_hotkey_instr_t &each : run.instr)
+            steps += std::to_string(each.cmd) + ':' + std::to_string(each.iVal1) + ' ';
+        return steps;
+    };
+    EXPECT_EQ(compiled(program), "5:7 5:5 3:0 1:0 4:1000000 6:0 1:0 6:0 8:0 ");
+    EXPECT_EQ(compiled(convert_hotkey_gen_str(convert_hotkey_to_signal(program))), compiled(program));
+}
+
 TEST_F(Recording, BarsWhatCouldNotBeReplayed) {
     for (const char *signal : {"signal-ktl-about", "signal-ktl-single-scan", "signal-script-record"})
         ktl_script_signal_add_widget(widget(), signal, SIGNAL_UPDATE_SENSITIVE, [&](const auto &update) {
@@ -86,7 +108,7 @@ TEST_F(Recording, IsSavedAfterAQuestionAndAFailureIsTold) {
     ktl_script_signal_set_record(true);
     ktl_script_signal_send("signal-script-record-repeat");
     write_file(env.home / "old.ktl-signal", "old");
-    for (auto [answer, contents] : {std::pair("Cancel", "old"), {"Overwrite", "repeat;\n"}}) {
+    for (auto [answer, contents] : {std::pair("Cancel", "old"), {"Overwrite", "repeat;\nuntil 1000000;\n"}}) {
         choose_when_asked(env.home / "old");
         when_shown("TvkAsk", [answer](GtkWidget *box) { click(box, answer); });
         EXPECT_EQ(ktl_script_signal_send("signal-script-record-save", nullptr, {.parent = top()}), 0);

@@ -121,6 +121,7 @@ TEST_F(TemplateBrowser, TheContextMenuActsOnTheRowUnderThePointer) {
 }
 
 TEST_F(TemplateBrowser, UndoBringsTheLastOneBackUnderANewId) {
+    ktl_env_cfg_set_str(nullptr, "TvkJob.JobTemplateId", "maps");
     run(JOB_TEMPL_BROWSER_CHOOSE, nullptr, [this] {
         remove("Plain");
         remove("Maps");
@@ -134,6 +135,7 @@ TEST_F(TemplateBrowser, UndoBringsTheLastOneBackUnderANewId) {
     });
     std::string id = tvk_job_templ_browser_get_templ_id(browser.get()).value();
     EXPECT_EQ(id.size(), 10u);
+    EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "TvkJob.JobTemplateId", ""), id); // quick creation takes it
     EXPECT_EQ(ktl_cfg_get_str_from_file(folder(id), "page-index", id + ".sheet", ""), "7");
     EXPECT_EQ(ktl_cfg_get_str_from_file(folder(id), "job", "Job.JobTemplateId", ""), id);
     EXPECT_EQ(reloads, 1);
@@ -182,6 +184,12 @@ TEST_F(ViewBrowser, ListsCustomViewsFirstAndSortsOnRequest) {
     });
     EXPECT_EQ(tvk_dialog_run_with_toplevel(TVK_DIALOG(browser.get()), top(), true), TVK_DIALOG_OK);
     EXPECT_EQ(tvk_view_browser_get_view_name(browser.get()), "Wide");
+    EXPECT_EQ(tvk_view_browser_get_view_path(browser.get()), env.home / "custom/wide");
+
+    browser = ktl::ref(tvk_view_browser_new());
+    tvk_view_browser_set_view_name(browser.get(), "wide"); // as the program knows it
+    when_shown("TvkViewBrowser", [](GtkWidget *dialog) { click(dialog, "Select"); });
+    EXPECT_EQ(tvk_dialog_run_with_toplevel(TVK_DIALOG(browser.get()), top(), true), TVK_DIALOG_OK);
     EXPECT_EQ(tvk_view_browser_get_view_path(browser.get()), env.home / "custom/wide");
 }
 

@@ -146,6 +146,17 @@ TEST_F(PathCombo, RemembersFoldersAndFollowsTheSetting) {
     EXPECT_EQ(rows(combo), 3);
 }
 
+TEST_F(PathCombo, KeepsWhatAnotherProgramHasAddedMeanwhile) {
+    GtkWidget *combo = show(create_capture_path_combo(), 900, 20);
+    tvk_path_combo_add_entry(combo, "/mine", 5);
+    auto history = ktl_cfg_new(KTL_ENV->path_all_cfg + "/capture-path-list", 0);
+    ktl_cfg_id_set_str(&history->item, "path00.path", "/of another");
+    ktl_cfg_id_set_int(&history->item, "path00.time", 6);
+    ASSERT_EQ(ktl_cfg_write(history.get()), 0);
+    gtk_widget_destroy(combo);
+    EXPECT_EQ(rows(show(create_capture_path_combo(), 900, 20)), 3);
+}
+
 TEST_F(PathCombo, AFullHistoryDropsItsOldestFolderButNotTheActiveOne) {
     GtkWidget *combo = show(create_capture_path_combo(), 900, 20);
     std::string active = setting();

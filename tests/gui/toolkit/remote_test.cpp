@@ -9,6 +9,9 @@
 #include "test-gui/gui_test.h"
 
 #include <future>
+#include <ifaddrs.h>
+#include <netdb.h>
+#include <netinet/in.h>
 
 using namespace ktl::test;
 using namespace std::chrono_literals;
@@ -119,6 +122,17 @@ TEST_F(RemoteCtrl, ServesOnlyThisMachineAndItsScanners) {
     for (const char *ip : {"127.0.0.2", "192.0.2.7", "192.0.2.8"})
         EXPECT_TRUE(remote_ctrl->allowed(ip)) << ip;
     EXPECT_FALSE(remote_ctrl->allowed("192.0.2.70"));
+
+    ifaddrs *own = nullptr;
+    ASSERT_EQ(::getifaddrs(&own), 0);
+    for (const ifaddrs *each = own; each; each = each->ifa_next) {
+        char ip[NI_MAXHOST];
+        if (each->ifa_addr && each->ifa_addr->sa_family == AF_INET) {
+            ::getnameinfo(each->ifa_addr, sizeof(sockaddr_in), ip, sizeof ip, nullptr, 0, NI_NUMERICHOST);
+            EXPECT_TRUE(remote_ctrl->allowed(ip)) << ip;
+        }
+    }
+    ::freeifaddrs(own);
 }
 
 } // namespace

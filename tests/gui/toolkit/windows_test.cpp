@@ -3,6 +3,7 @@
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
+#include "gui/toolkit/theme.h"
 #include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/tvk_status_line.h"
 #include "gui/toolkit/tvk_top.h"
@@ -14,6 +15,22 @@
 using namespace ktl::test;
 
 namespace {
+
+using Theme = gui_test;
+
+// GTK reads all themes anew at each setting that changes, and would do so in the middle of one.
+TEST_F(Theme, ItsSettingsActWhenAllOfItWasRead) {
+    write_file(env.home / "gtkrc", "gtk-font-name = \"Inter 20\"\ngtk-font-name = \"Inter 21\"\n");
+    std::vector<std::string> fonts;
+    ktl::connect(gtk_settings_get_default(), "notify::gtk-font-name", top(), [&fonts](GParamSpec *) {
+        g_autofree char *font = nullptr;
+        g_object_get(gtk_settings_get_default(), "gtk-font-name", &font, nullptr);
+        fonts.push_back(font);
+    });
+    ktl::load_theme(env.home / "gtkrc");
+    ktl::load_theme(KTL_ROOT_DIR "/share/themes/default/gtk-2.0/gtkrc");
+    EXPECT_EQ(fonts, (std::vector<std::string>{"Inter 21", "Inter 10"}));
+}
 
 // The check that the fixture makes of every window.
 using WindowCheck = gui_test;

@@ -111,16 +111,91 @@ TEST_F(Users, ASupervisorSetsUpAnOperatorWhoMayNotFinalize) {
     EXPECT_FALSE(modes_check("EnableFinalize"));
     EXPECT_EQ(read_file(file()).find("secret"), std::string::npos);
 
-    confirm_box(&refusal, "TvkEdit");
-    ktl_script_signal_send("signal-ktl-user-list");
-    ASSERT_TRUE(wait_until([&] { return refusal.find("Please login") != refusal.npos; }));
-
     when_shown("TvkLogin", [](GtkWidget *login) {
         type(login, "password", "secret");
         click(login, "Ok");
     });
     ktl_script_signal_send("signal-ktl-logout");
     EXPECT_TRUE(modes_check("EnableFinalize"));
+}
+
+TEST_F(Users, AnOperatorGetsOnlyTheEditorOfHisOwnPassword) {
+    manage({{"boss", USER_SUPERVISOR}, {"anna", USER_OPERATOR, 1, user_password_hash("old one")}},
+           USER_OPERATOR);
+    modes_set_user("anna");
+    auto users = [] {
+        std::map<std::string, user_t> by_name;
+        for (const user_t &user : user_file_read(*ktl_cfg_new(file(), 0), {}))
+            by_name[user.name] = user;
+        return by_name;
+    };
+    when_shown("TvkUserEdit", [](GtkWidget *editor) {
+        EXPECT_FALSE(gtk_widget_is_sensitive(find(editor, "group")));
+        type(editor, "old-password", "guessed");
+        type(editor, "password", "new one");
+        type(editor, "retyped-password", "new one");
+        click(editor, "Ok");
+        EXPECT_TRUE(find(editor, "Password dosn't match"));
+        type(editor, "old-password", "old one");
+
+        auto meanwhile = ktl_cfg_new(file(), 0); // by the supervisor, at another workstation
+        user_file_put(*meanwhile, {"anna", USER_OFFICER});
+        user_file_put(*meanwhile, {"carl", USER_OPERATOR});
+        ASSERT_EQ(ktl_cfg_write(meanwhile.get()), 0);
+        click(editor, "Ok");
+    });
+    ktl_script_signal_send("signal-ktl-user-list");
+    EXPECT_TRUE(user_password_matches(users()["anna"], "new one"));
+    EXPECT_FALSE(user_password_matches(users()["anna"], "old one"));
+    EXPECT_EQ(users()["anna"].mode, USER_OFFICER);
+    EXPECT_EQ(users().size(), 3u);
+
+    std::string refusal;
+    modes_set_user("None");
+    confirm_box(&refusal, "TvkEdit");
+    ktl_script_signal_send("signal-ktl-user-list");
+    ASSERT_TRUE(wait_until([&] { return refusal.find("Please login") != refusal.npos; }));
+}
+
+TEST_F(Users, ASaveKeepsWhatOthersChangedMeanwhile) {
+    manage({{"boss", USER_SUPERVISOR}, {"anna", USER_OPERATOR}, {"carl", USER_SUPERVISOR}}, USER_SUPERVISOR);
+    auto elsewhere = [](const std::function<void(ktl_cfg_t &)> &change) {
+        auto list = ktl_cfg_new(file(), 0);
+        change(*list);
+        ASSERT_EQ(ktl_cfg_write(list.get()), 0);
+    };
+    auto users = [] {
+        std::map<std::string, int> enabled;
+        for (const user_t &user : user_file_read(*ktl_cfg_new(file(), 0), {}))
+            enabled[user.name] = user.enabled;
+        return enabled;
+    };
+    std::string refusal;
+    when_shown("TvkUserListDialog", [&](GtkWidget *dialog) {
+        add_user(dialog, "dora", USER_OPERATOR, "");
+        elsewhere([](ktl_cfg_t &list) {
+            user_file_put(list, {"emil", USER_OPERATOR});
+            user_file_remove(list, "anna");
+        });
+        click(dialog, "Save");
+        EXPECT_EQ(users(), (std::map<std::string, int>{{"boss", 1}, {"carl", 1}, {"dora", 1}, {"emil", 1}}));
+
+        // Each takes away the supervisor that the other one counts on.
+        select_row(dialog, "0");
+        when_shown("TvkUserEdit", [](GtkWidget *editor) {
+            click(editor, "Enable user");
+            click(editor, "Ok");
+        });
+        click(dialog, "Edit");
+        elsewhere([](ktl_cfg_t &list) { user_file_remove(list, "carl"); });
+        confirm_box(&refusal);
+        click(dialog, "Save");
+        EXPECT_EQ(users()["boss"], 1);
+        when_shown("TvkYesNo", [](GtkWidget *box) { click(box, "Yes"); }); // to discard
+        click(dialog, "Close");
+    });
+    tvk_user_list_dialog_run(top());
+    EXPECT_NE(refusal.find("needs an enabled supervisor"), refusal.npos);
 }
 
 TEST_F(Users, TheLoginComesBackUntilSomebodyIsIn) {

@@ -37,6 +37,59 @@ TEST_F(ParRequest, SendsValues) {
                        "/cgi/set-back?1+" + std::string(60, 'n') + ":" + std::string(66, 'v')}));
 }
 
+// One request holds 2,047 characters.
+TEST_F(ParRequest, SendsManySettingsInSeveralRequests) {
+    std::string settings;
+    for (int i = 0; i < 200; i++)
+        skv_par_str_append(settings, "a_setting_" + std::to_string(i), "its value");
+    const auto sent = [&](const std::string &id) {
+        std::string items;
+        for (const std::string &target : scanner.targets())
+            if (const std::string start = "/cgi/set?" + id + "+"; target.starts_with(start))
+                items += (items.empty() ? "" : "+") + target.substr(start.size());
+        return items;
+    };
+    scanner.on("/cgi/set", OK);
+    EXPECT_EQ(skv_par_set(s, settings), 0);
+    EXPECT_EQ(sent("1"), settings);
+    const std::vector<std::string> pieces = scanner.targets();
+    EXPECT_EQ(pieces.size(), 3U);
+
+    // A session that ends on the way starts again from the first.
+    scanner.on("/cgi/set?1", {OK, FORGOTTEN});
+    EXPECT_EQ(skv_par_set(s, settings), 0);
+    EXPECT_EQ(sent("2"), settings);
+    s->reopen = 0;
+    scanner.on("/cgi/set?2", FORGOTTEN);
+    EXPECT_EQ(skv_par_set(s, settings), SKV_ERR_SESSION_ID);
+
+    // What a later one makes room for is sent again; what stays refused, and a warning, are told.
+    open();
+    const scripted_reply refused = text_reply("Status: ERROR 12: User docsize\r\n"),
+                         warning = text_reply("Status: WARNING 144: Light low\r\n");
+    const struct {
+        std::vector<scripted_reply> replies;
+        int result;
+        std::vector<int> order; // of the pieces
+    } cases[] = {
+        {{refused, OK}, 0, {0, 1, 2, 0}},
+        {{refused, refused, OK, OK, refused, OK}, 12, {0, 1, 2, 0, 1}},
+        {{OK, warning, OK}, 144, {0, 1, 2}},
+        {{OK, text_reply("Status: ERROR 18: Paper jam\r\n"), OK}, 18, {0, 1}},
+    };
+    for (const auto &c : cases) {
+        const std::size_t before = scanner.targets().size();
+        scanner.on("/cgi/set?1", c.replies);
+        EXPECT_EQ(skv_par_set(s, settings), c.result);
+        EXPECT_EQ(s->err, c.result);
+        targets expected;
+        for (const int piece : c.order)
+            expected.push_back(pieces[std::size_t(piece)]);
+        const targets all = scanner.targets();
+        EXPECT_EQ(targets(all.begin() + std::ptrdiff_t(before), all.end()), expected);
+    }
+}
+
 TEST_F(ParRequest, ReadsOneSetting) {
     // As a status line it would be an error.
     scanner.on("/cgi/get?1+duplex", text_reply("\r\nduplex: on [enum] off on\r\nStatus: OK\r\n"));
@@ -84,6 +137,9 @@ TEST_F(ParRequest, ReadsAllValuesHoweverMany) {
     scanner.on("/cgi/get?1+image_settings", text_reply("dpi: 300 [range] 0 1000\r\n"));
     EXPECT_EQ(skv_par_get_str_image_all(s, str), SKV_API_ERR_STATUS_MISSING);
     scanner.on("/cgi/get?1+image_settings", {.bytes = "HTTP/1.0 200 OK\r\n\r\ndpi: 300 [range] 0 1000\r\n"});
+    EXPECT_EQ(skv_par_get_image_all(s, set, 0), SKV_API_ERR_STATUS_MISSING);
+    scanner.on("/cgi/get?1+image_settings",
+               {.bytes = "HTTP/1.0 200 OK\r\nContent-Length: 29\r\n\r\ndpi: 300 [range] 0 1000\r\n"});
     EXPECT_EQ(skv_par_get_image_all(s, set, 0), SKV_API_ERR_STATUS_MISSING);
     EXPECT_EQ(set, nullptr);
 }
@@ -145,6 +201,9 @@ TEST(ParRequestSrv, ReadsSetsAndRefreshes) {
     skv_par_do_update(set.get(), 1);
     skv_par_set_par(set.get(), "dpi", "333");
     EXPECT_EQ(skv_par_set(s, skv_par_gen_str(set.get())), 0);
+    skv_set_side_id(s, 1);
+    EXPECT_EQ(skv_par_set(s, "dpi:200"), 0); // its back has no settings of its own
+    skv_set_side_id(s, 0);
     std::string values;
     EXPECT_EQ(skv_par_get_str_all(s, values), 0);
     EXPECT_EQ(skv_par_str_get_par(values, "contr"), "98");
@@ -153,6 +212,36 @@ TEST(ParRequestSrv, ReadsSetsAndRefreshes) {
     EXPECT_EQ(skv_par_get(s, "duplex", line), 0);
     EXPECT_EQ(line, "duplex: off [enum] off on");
     EXPECT_EQ(skv_close(s), 0);
+}
+
+// It sends its file as it is, whatever it is asked for, and no status after it.
+TEST(ParRequestSrv, ReadsTheParameterFileOfASimulatedScanner) {
+    skv_srv srv({"-par_file", "./scanner.skv-par"});
+    auto session = skv_new_req();
+    tvk_skv_t *s = session.get();
+    skv_set_host(s, srv.host());
+    // Such files are written by "skv getpar".
+    const std::string file = "00000001:docsize: a4p [enum] a4p a3p\r\n/* set-list: >x< */\r\n"
+                             "dpi_mode: fixed [enum] fixed flexible\r\ndpi: 300 [enum] 300 600";
+    for (const std::string end : {"\r\n", ""}) {
+        write_file(srv.folder() / "scanner.skv-par", file + end);
+        write_file(srv.folder() / "parameter.skv-par", file + end);
+        ASSERT_EQ(skv_open(s), 0);
+        std::shared_ptr<skv_par_t> set;
+        EXPECT_EQ(skv_par_get_all_ext(s, set, 1), 0);
+        EXPECT_EQ(shown(*set), "docsize(a4p a3p) dpi_mode(fixed flexible) dpi(300 600)");
+        std::string values;
+        for (const int side : {0, 1}) {
+            skv_set_side_id(s, side);
+            EXPECT_EQ(skv_par_get_str_all(s, values), 0);
+            EXPECT_EQ(values, "docsize:a4p+dpi_mode:fixed+dpi:300");
+        }
+        skv_set_side_id(s, 0);
+        std::optional<std::string> line;
+        EXPECT_EQ(skv_par_get(s, "dpi", line), 0);
+        EXPECT_EQ(line, "dpi: 300 [enum] 300 600");
+        EXPECT_EQ(skv_close(s), 0);
+    }
 }
 
 TEST_F(ParRequest, KeepsSettingsThatEndWithAWarning) {

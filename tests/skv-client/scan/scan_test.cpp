@@ -23,6 +23,12 @@ scripted_reply page_announced_as(std::size_t length) {
                      + "\r\n\r\n" + PAGE};
 }
 
+scripted_reply cut_page() {
+    scripted_reply reply = page_announced_as(PAGE.size());
+    reply.bytes.pop_back();
+    return reply;
+}
+
 scripted_reply settings(const std::string &lines) {
     return text_reply(lines + "Status: OK\r\n");
 }
@@ -57,7 +63,7 @@ TEST_F(ScanEngine, ReportsBrokenRepliesAndLeavesNoPartOfAFile) {
         scripted_reply reply;
         int error;
     } CASES[] = {
-        {"/cgi/image", page_announced_as(PAGE.size() + 1), 1008},
+        {"/cgi/image", cut_page(), 1008},
         {"/cgi/image",
          {.bytes = page_announced_as(2 * PAGE.size()).bytes, .end = scripted_reply::reset},
          1015},
@@ -69,7 +75,7 @@ TEST_F(ScanEngine, ReportsBrokenRepliesAndLeavesNoPartOfAFile) {
         {"/cgi/get", body_reply("application/json", "{}"), 1032},
         {"/cgi/scan", text_reply("Images: 2147483647\r\nStatus: OK\r\n"), 1000},
         {"/cgi/image", {.bytes = "HTTP/1.0 500 Error\r\n\r\n"}, 1500},
-        {"/cgi/preview", page_announced_as(PAGE.size() + 1), 1007},
+        {"/cgi/preview", cut_page(), 1007},
         {"/cgi/check", status("ERROR 18: Paper jam"), 18},
         {"/cgi/scan", status("ERROR 12: Invalid user docsize"), 12},
         {"/cgi/scan", status("ERROR 20: CCD"), 2001},
@@ -156,22 +162,6 @@ TEST_F(ScanEngine, SurvivesWhatCallbacksThrow) {
         });
     EXPECT_FALSE(has(run(SKV_MODE_IMAGE), "SEQ_END"));
     EXPECT_EQ(thrown, "AFTER_IMAGE; ERROR 1000; STATUS 13; ");
-}
-
-TEST_F(ScanEngine, LetsTheWarningCallbackDecide) {
-    scanner.on("/cgi/scan", status("WARNING 144: balance: white"));
-    std::string texts;
-    when("WARNING 144", [&] {
-        texts = skv_scan_build_status_text(engine.get(), "Scan");
-        return 0;
-    });
-    EXPECT_TRUE(has(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "AFTER_IMAGE"));
-    EXPECT_EQ(texts, "Scan:\n balance\n white");
-
-    when("WARNING 144", [] { return 1; });
-    const events_t events = run(SKV_MODE_SCAN | SKV_MODE_IMAGE);
-    EXPECT_FALSE(has(events, "SEQ_START"));
-    EXPECT_EQ(beginning_with(events, "ERROR"), events_t());
 }
 
 TEST_F(ScanEngine, KeepsATruncatedImageWithAWarning) {
@@ -286,7 +276,7 @@ TEST_F(ScanEngine, StopsFromACallback) {
     EXPECT_TRUE(has(run(SKV_MODE_IMAGE), "AFTER_IMAGE"));
 }
 
-TEST_F(ScanEngine, FetchesTheImagesAfterASoftStop) {
+TEST_F(ScanEngine, ASoftStopLetsTheRunningRequestEnd) {
     const struct {
         const char *firmware;
         events_t commands;
@@ -297,15 +287,16 @@ TEST_F(ScanEngine, FetchesTheImagesAfterASoftStop) {
         SCOPED_TRACE(firmware);
         scanner.on("/cgi/skvinfo",
                    text_reply("FirmwareVersion: " + std::string(firmware) + "\r\nStatus: OK\r\n"));
-        scanner.on("/cgi/scan", scripted_reply{.end = scripted_reply::hold});
+        scanner.on("/cgi/scan", {.bytes = OK.bytes, .delay = std::chrono::milliseconds(200)});
         skv_scan_set_host(engine.get(), scanner.host()); // asks for the version again
+        skv_scan_set_scan_count(engine.get(), 100);
         const std::size_t seen = scanner.requests().size();
         skv_scan_start(engine.get(), 0, SKV_MODE_SCAN | SKV_MODE_CHECK_IMAGE | SKV_MODE_IMAGE);
         wait_for_request("/cgi/scan", seen);
         EXPECT_EQ(skv_scan_soft_stop(engine.get()), 0);
         const events_t events = wait_for("STOP");
-        EXPECT_TRUE(has(events, "AFTER_IMAGE"));
-        EXPECT_TRUE(has(events, "SCAN_SEQ_END"));
+        EXPECT_EQ(beginning_with(events, "AFTER_IMAGE").size(), 1U);
+        EXPECT_EQ(beginning_with(events, "SCAN_SEQ_END").size(), 1U);
         EXPECT_EQ(beginning_with(events, "ERROR"), events_t());
         events_t targets = scanner.targets();
         targets.erase(targets.begin(), targets.begin() + long(seen));
@@ -372,37 +363,41 @@ TEST_F(ScanEngine, FetchesBothHalvesOfASplitScan) {
     EXPECT_TRUE(has(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "AFTER_IMAGE"));
 }
 
-TEST_F(ScanEngine, OneSoftStopEndsASplitScanAndCostsNoHalf) {
-    const scripted_reply waits = status("ERROR 08: User timeout"),
-                         none = status("ERROR 33: NO image available");
+// The pedal is not pressed, and somebody has had enough: nothing is asked again. What was taken before is a
+// sheet only when it is whole.
+TEST_F(ScanEngine, NoStopWaitsForThePedal) {
+    const scripted_reply waits = status("ERROR 08: User timeout");
     const struct {
         const char *at;
         std::vector<scripted_reply> scans;
-        scripted_reply check;
-        std::size_t pages;
-    } CASES[] = {{"STATUS 15", {waits}, none, 0},
-                 {"STATUS 15", {waits}, OK, 1},
-                 {"SCAN_SEQ_START", {waits}, OK, 0},
-                 {"AFTER_IMAGE", {OK, waits}, OK, 1},
-                 {"AFTER_IMAGE", {OK}, OK, 2}};
+        std::size_t images, sheets;
+        events_t errors;
+    } CASES[] = {{"STATUS 15", {waits}, 0, 1, {}},
+                 {"SCAN_SEQ_START", {waits}, 0, 1, {}},
+                 {"BEFORE_SCAN", {waits}, 0, 1, {}},
+                 {"AFTER_IMAGE", {OK, waits}, 1, 0, {"ERROR 1037"}},
+                 {"AFTER_IMAGE", {OK}, 2, 1, {}}};
     scanner.on("/cgi/get", settings("splitting: auto\r\nscanmode: wait\r\n"));
-    for (const auto &c : CASES) {
-        SCOPED_TRACE(&c - CASES);
-        scanner.on("/cgi/scan", c.scans);
-        scanner.on("/cgi/check", c.check);
-        int calls = 0;
-        when("STATUS 15", [] { return 1; }); // waiting on is an error here
-        when(c.at, [&] { return calls++ ? cstr(c.at) == "STATUS 15" : skv_scan_soft_stop(engine.get()); });
-        const events_t events = run(SKV_MODE_SCAN | SKV_MODE_IMAGE);
-        EXPECT_EQ(beginning_with(events, "SEQ_END").size(), c.pages);
-        EXPECT_EQ(beginning_with(events, "STATUS 15").size(), cstr(c.at) == "STATUS 15" ? 1U : 0U);
-        EXPECT_EQ(beginning_with(events, "ERROR"), events_t());
-        when(c.at, [] { return 0; });
-    }
+    for (int count : {0, 100})
+        for (auto stop : {skv_scan_batch_stop, skv_scan_soft_stop})
+            for (const auto &c : CASES) {
+                SCOPED_TRACE(&c - CASES);
+                skv_scan_set_scan_count(engine.get(), count);
+                scanner.on("/cgi/scan", c.scans);
+                when(c.at, [&] { return stop(engine.get()); });
+                const std::size_t before = beginning_with(scanner.targets(), "/cgi/scan").size();
+                const events_t events = run(SKV_MODE_SCAN | SKV_MODE_IMAGE);
+                EXPECT_EQ(beginning_with(events, "SEQ_END").size(), c.images);
+                EXPECT_EQ(beginning_with(events, "SCAN_SEQ_END").size(), c.sheets);
+                EXPECT_EQ(beginning_with(events, "ERROR"), c.errors);
+                EXPECT_EQ(beginning_with(scanner.targets(), "/cgi/scan").size() - before,
+                          std::max<std::size_t>(c.images, 1) + !c.errors.empty());
+                when(c.at, [] { return 0; });
+            }
 }
 
 TEST_F(ScanEngine, FetchesAllImagesThatAScanAnnounces) {
-    scanner.on("/cgi/scan", {text_reply("Images: 2\r\nStatus: OK\r\n"), OK});
+    scanner.on("/cgi/scan", text_reply("Images: 2\r\nStatus: OK\r\n")); // the same two each time
     skv_scan_set_flags(engine.get(), 0x1); // tells the viewer after the scan, which must not hide the number
     EXPECT_EQ(beginning_with(run(SKV_MODE_SCAN | SKV_MODE_IMAGE), "AFTER_IMAGE").size(), 2U);
     EXPECT_TRUE(has(scanner.targets(), "/cgi/sendcmd?1+AppViewer+Viewer:ref"));

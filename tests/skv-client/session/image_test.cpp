@@ -56,8 +56,6 @@ TEST_F(SkvImage, NeverTakesAPieceForAWhole) {
     } const cases[] = {
         {{.bytes = with_length(bytes.size())}, 0},
         {{.bytes = with_length(bytes.size()), .end = scripted_reply::hold}, 0},
-        {{.bytes = with_length(bytes.size() + 1)}, SKV_API_ERR_TRANSFER_IMAGE},
-        {{.bytes = with_length(5'000'000'000)}, SKV_API_ERR_TRANSFER_IMAGE},
         {{.bytes = body_reply("image/x", bytes).bytes, .end = scripted_reply::reset}, SKV_API_ERR_TCPIP_READ},
         {body_reply("image/x", ""), SKV_API_ERR_TRANSFER_IMAGE},
         {{.bytes = "HTTP/1.0 200 OK\r\nContent-Type: ima"}, SKV_API_ERR_SOCKET_GRACEFULLY_CLOSED},
@@ -232,6 +230,13 @@ TEST(SkvSimulated, ScansAPage) {
     EXPECT_EQ(srv.wait_for_end(), 0);
 }
 
+TEST(SkvSimulated, MayKeepItsOptions) {
+    skv_srv srv({"-no_image_enhancement"});
+    auto session = skv_new_req();
+    skv_set_host(session.get(), srv.host());
+    EXPECT_EQ(skv_srv_chopt_raw(session.get(), "pathJobTemp", "/tmp"), 0); // the reply is empty
+}
+
 TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
     const auto sample = [&](auto write) {
         write(dir / "sample", sample_image{.width = 300, .height = 300});
@@ -250,10 +255,11 @@ TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
     const auto half = [](const std::string &bytes) { return bytes.substr(0, bytes.size() / 2); };
     const std::string head = "HTTP/1.0 200 OK\r\n", untyped = head + "\r\n",
                       typed = head + "Content-Type: image/x\r\n\r\n";
-    const auto sized = [&](const std::string &bytes) {
-        return head + "Content-Type: image/x\r\nContent-Length: " + std::to_string(bytes.size()) + "\r\n\r\n"
+    const auto declared = [&](std::size_t length, const std::string &bytes) {
+        return head + "Content-Type: image/x\r\nContent-Length: " + std::to_string(length) + "\r\n\r\n"
                + bytes;
     };
+    const auto sized = [&](const std::string &bytes) { return declared(bytes.size(), bytes); };
     const struct {
         std::string reply;
         int result;
@@ -268,6 +274,15 @@ TEST_F(SkvImage, StoresOnlyWhatIsAWholeImage) {
         {sized(half(jpeg)), 1008}, // the scanner itself has stored no more
         {sized(half(tiff)), 1008},
         {sized(half(streamed_tiff)), 1008},
+        // Some declare a length before they know it.
+        {declared(0, jpeg), 0},
+        {declared(4'294'967'295, tiff), 0},
+        {declared(png.size() + 7, png), 0},
+        {declared(0, half(jpeg)), 1008},
+        {declared(4'294'967'295, half(tiff)), 1008},
+        {declared(tiff.size() + 7, tiff.substr(0, tiff.size() - 7)), 1008},
+        {declared(pnm.size(), pnm.substr(0, pnm.size() - 1)), 1008},
+        {declared(0, ""), 1008},
         {typed + bmp.substr(0, bmp.size() - 1), 1008},
         {typed + pnm, 0},
         {typed + bmp, 0},

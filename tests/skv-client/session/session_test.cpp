@@ -1,4 +1,5 @@
 #include "session.h"
+#include "skv-client/parameters/skv_par.h"
 #include "skv-client/session/skv_request.h"
 #include "test-support/temp_dir.h"
 
@@ -162,20 +163,50 @@ TEST_F(SkvSession, ChecksBeforeItAsks) {
 TEST_F(SkvSession, OpensAnewOnce) {
     open("old");
     scanner.on("/cgi/skvopen", text_reply("ID: new\r\nStatus: OK\r\n"));
-    scanner.on("/cgi/scan?old", FORGOTTEN);
-    scanner.on("/cgi/scan?new", {OK, FORGOTTEN});
-    EXPECT_EQ(skv_scan(s), 0);
-    EXPECT_EQ(scanner.targets(), (targets{"/cgi/scan?old", "/cgi/skvopen", "/cgi/scan?new"}));
+    scanner.on("/cgi/events?old", FORGOTTEN);
+    scanner.on("/cgi/events?new", {OK, FORGOTTEN});
+    EXPECT_EQ(skv_events(s), 0);
+    EXPECT_EQ(scanner.targets(), (targets{"/cgi/events?old+poll", "/cgi/skvopen", "/cgi/events?new+poll"}));
 
-    EXPECT_EQ(skv_scan(s), SKV_ERR_SESSION_ID);
+    EXPECT_EQ(skv_events(s), SKV_ERR_SESSION_ID);
     EXPECT_EQ(scanner.targets().size(), 6U);
     EXPECT_FALSE(s->open);
 
     scanner.on("/cgi/skvopen", text_reply("Status: ERROR 01: Scanner in use\r\n"));
-    EXPECT_EQ(skv_scan(s), SKV_ERR_IN_USE);
+    EXPECT_EQ(skv_events(s), SKV_ERR_IN_USE);
     s->reopen = 0;
-    EXPECT_EQ(skv_scan(s), SKV_ERR_SESSION_ID);
+    EXPECT_EQ(skv_events(s), SKV_ERR_SESSION_ID);
     EXPECT_EQ(scanner.targets().size(), 9U);
+}
+
+// In a new session these would scan with the settings of somebody else, or deliver his sheet.
+TEST_F(SkvSession, AScanAndItsImagesAreNeverAskedForAnew) {
+    temp_dir dir;
+    for (const char *path : {"/cgi/scan", "/cgi/check", "/cgi/preview", "/cgi/image"})
+        scanner.on(path, FORGOTTEN);
+    open();
+    EXPECT_EQ(skv_scan(s), SKV_ERR_SESSION_ID);
+    for (auto check : {skv_check_scan, skv_check_image, skv_check_preview})
+        EXPECT_EQ(check(s), SKV_ERR_SESSION_ID);
+    for (auto fetch : {skv_preview_to_file, skv_image_to_file})
+        EXPECT_EQ(fetch(s, dir / "page"), SKV_ERR_SESSION_ID);
+    EXPECT_EQ(scanner.targets().size(), 6U);
+}
+
+// A setting between a scan and its image may open one.
+TEST_F(SkvSession, ANewSessionHasNoImageUntilItHasScanned) {
+    temp_dir dir;
+    open("old");
+    scanner.on("/cgi/set?old", FORGOTTEN);
+    scanner.on("/cgi/skvopen", text_reply("ID: new\r\nStatus: OK\r\n"));
+    for (const char *path : {"/cgi/set?new", "/cgi/scan"})
+        scanner.on(path, OK);
+    scanner.on("/cgi/image", body_reply("image/x-portable-anymap", "P5 1 1 255\nx"));
+    EXPECT_EQ(skv_scan(s), 0);
+    EXPECT_EQ(skv_par_set(s, "rotation:90"), 0);
+    EXPECT_EQ(skv_image_to_file(s, dir / "page"), SKV_ERR_SESSION_ID);
+    EXPECT_EQ(skv_scan(s), 0);
+    EXPECT_EQ(skv_image_to_file(s, dir / "page"), 0);
 }
 
 TEST_F(SkvSession, IsNotOpenWithoutAnId) {
@@ -188,12 +219,99 @@ TEST_F(SkvSession, IsNotOpenWithoutAnId) {
     EXPECT_EQ(skv_open(s), 0);
 }
 
-TEST_F(SkvSession, ForgetsItsIdWhenAClosingFails) {
-    open();
-    scanner.on("/cgi/skvclose", {.bytes = "", .end = scripted_reply::reset});
-    EXPECT_EQ(skv_close(s), SKV_API_ERR_TCPIP_READ);
-    EXPECT_FALSE(s->open);
-    EXPECT_FALSE(skv_get_id(s));
+// A session that stays open keeps everybody from the scanner, its owner included.
+TEST_F(SkvSession, ClosesWhateverHasAnId) {
+    const scripted_reply broken{.bytes = "", .end = scripted_reply::reset},
+        refusal = text_reply("Status: ERROR 09: Warm up\r\n"),
+        in_use = text_reply("Status: ERROR 01: Scanner in use\r\n"),
+        opened = text_reply("ID: 7\r\nStatus: OK\r\n");
+    const struct {
+        std::vector<scripted_reply> replies;
+        int result;
+        std::size_t requests;
+    } CLOSINGS[] = {{{OK}, 0, 1},
+                    {{refusal, OK}, 0, 2},
+                    {{broken, OK}, 0, 2},
+                    {{body_reply("text/html", "<html>Please log in</html>"), OK}, 0, 2},
+                    {{refusal}, 9, 2},
+                    {{FORGOTTEN}, 0, 1},
+                    {{broken}, SKV_API_ERR_TCPIP_READ, 2}};
+    for (const auto &[replies, result, requests] : CLOSINGS) {
+        scanner.on("/cgi/skvclose", replies);
+        open();
+        const std::size_t before = scanner.targets().size();
+        EXPECT_EQ(skv_close(s), result);
+        EXPECT_EQ(scanner.targets().size() - before, requests);
+        EXPECT_FALSE(s->open);
+        EXPECT_FALSE(skv_get_id(s));
+    }
+    // The last one is still open: that is why the scanner is in use.
+    scanner.on("/cgi/skvclose", OK);
+    scanner.on("/cgi/skvopen", {in_use, opened});
+    const std::size_t before = scanner.targets().size();
+    EXPECT_EQ(skv_open(s), 0);
+    targets sent = scanner.targets();
+    sent.erase(sent.begin(), sent.begin() + long(before));
+    EXPECT_EQ(sent, (targets{"/cgi/skvopen", "/cgi/skvclose?1", "/cgi/skvopen"}));
+
+    // Openings that go wrong behind the id, and before it. Of the last ones the scanner is in use afterwards.
+    const struct {
+        scripted_reply reply;
+        int result;
+        bool is_closed;
+    } OPENINGS[] = {{text_reply("ID: 8\r\n"), SKV_API_ERR_STATUS_MISSING, true},
+                    {{.bytes = opened.bytes, .cut = opened.bytes.size() - 4, .end = scripted_reply::reset},
+                     SKV_API_ERR_TCPIP_READ,
+                     true},
+                    {text_reply("ID: 8\r\nStatus: ERROR 09: Warm up\r\n"), 9, true},
+                    {text_reply("ID: 8\r\nStatus: ERROR 01: In use\r\n"), 1, false},
+                    {broken, SKV_API_ERR_LEFT_OPEN, false},
+                    {text_reply("I"), SKV_API_ERR_LEFT_OPEN, false},
+                    {in_use, SKV_API_ERR_LEFT_OPEN, false}};
+    for (const auto &[reply, result, is_closed] : OPENINGS) {
+        s->open = 0;
+        scanner.on("/cgi/skvopen", reply);
+        EXPECT_EQ(skv_open(s), result) << reply.bytes;
+        EXPECT_EQ(scanner.targets().back().starts_with("/cgi/skvclose"), is_closed) << reply.bytes;
+        EXPECT_FALSE(s->open);
+    }
+}
+
+TEST_F(SkvSession, AStopWaitsAMomentForTheIdOfANewSession) {
+    scanner.on("/cgi/skvclose", OK);
+    for (const bool is_silent : {false, true}) {
+        scripted_reply reply = text_reply("ID: 7\r\nStatus: OK\r\n");
+        reply.delay = std::chrono::milliseconds(200);
+        scanner.on("/cgi/skvopen", is_silent ? scripted_reply{.end = scripted_reply::hold} : reply);
+        const std::size_t before = scanner.targets().size();
+        std::thread stopper([&] {
+            scanner.wait_for_requests(before + 1);
+            skv_stop(s);
+        });
+        EXPECT_EQ(skv_open(s), is_silent ? int{SKV_API_ERR_TCPIP_READ_TIMEOUT} : 0);
+        stopper.join();
+        EXPECT_TRUE(skv_get_stop(s));
+        skv_set_stop(s, 0);
+        EXPECT_EQ(skv_close(s), 0);
+        EXPECT_EQ(scanner.targets().back(), is_silent ? "/cgi/skvopen" : "/cgi/skvclose?7");
+    }
+}
+
+TEST_F(SkvSession, TellsAnotherDevice) {
+    const struct {
+        std::vector<std::string> stored;
+        const char *answering;
+        bool is_other;
+    } CASES[] = {{{"aabbccddeeff"}, "001122334455", true},
+                 {{"aabbccddeeff"}, "AABBCCDDEEFF", false},
+                 {{"", "aabbccddeeff"}, "001122334455", true},
+                 {{"aabbccddeeff", "001122334455"}, "001122334455", false},
+                 {{"not an addr."}, "001122334455", false},
+                 {{}, "001122334455", false},
+                 {{"aabbccddeeff"}, "a-scanner-01", false}};
+    for (const auto &[stored, answering, is_other] : CASES)
+        EXPECT_EQ(skv_is_other_device(stored, {.r_mac = answering}), is_other) << answering;
+    EXPECT_FALSE(skv_is_other_device({"aabbccddeeff"}, {}));
 }
 
 TEST_F(SkvSession, ClosesWithAnEmptyReply) {
@@ -205,7 +323,7 @@ TEST_F(SkvSession, ClosesWithAnEmptyReply) {
 
 // --- Stops ------------------------------------------------------------------------------------------------
 
-constexpr scripted_reply SILENT{.end = scripted_reply::hold};
+const scripted_reply SILENT{.end = scripted_reply::hold};
 
 TEST_F(SkvSession, AStopEndsARunningCall) {
     open();

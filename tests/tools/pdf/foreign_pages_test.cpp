@@ -82,6 +82,57 @@ TEST(foreign_pages, show_what_they_showed) {
     EXPECT_TRUE(shows(page_of(job, {"-compr", "yes"}), two_colours));
 }
 
+// With an image "X" of 100 x 75 pixels.
+std::string pdf_of_one_page(const std::string &page, const std::string &contents, const std::string &form,
+                            const std::string &image) {
+    const auto stream = [](const std::string &bytes) {
+        return "/Length " + std::to_string(bytes.size()) + ">> stream\n" + bytes + "\nendstream endobj\n";
+    };
+    return "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n"
+           "2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj\n"
+           "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 60 90]/Resources<</XObject<</X 4 0 R>>/Font"
+           "<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>/Contents 5 0 R"
+           + page + ">> endobj\n4 0 obj <</Subtype/Image/Width 100/Height 75" + form + stream(image)
+           + "5 0 obj <<" + stream(contents) + "trailer <</Root 1 0 R>>\n%%EOF\n";
+}
+
+// A PDF page, too, keeps its size and the image its place on it.
+TEST(foreign_pages, keep_their_margins) {
+    std::string left_half_black;
+    for (int row = 0; row < 75; row++)
+        left_half_black.append(6, '\0').append(7, '\xff');
+    const std::string upright = "40 0 0 30 15 50 cm /X Do", on_its_side = "0 40 -30 0 40 45 cm /X Do",
+                      text = "q " + upright + " Q BT /F 12 Tf 10 10 Td (Summer) Tj ET";
+    const struct {
+        std::string page, contents, stencil;
+    } cases[] = {{"", upright},
+                 {"/Rotate 90", upright},
+                 {"", on_its_side},
+                 {"", "3 Tr " + text}, // read by OCR, and not to be seen
+                 {"", upright, "/ImageMask true"},
+                 {"", "60 0 0 90 0 0 cm /X Do", "/ImageMask true"},
+                 {"", upright, "/ImageMask true/Decode[1 0]"}};
+    folpdf_job job;
+    make_page(job, "cjpeg in.ppm >in.jpg");
+    const std::string jpeg = read_file(job / "images/in.jpg"),
+                      as_jpeg = "/ColorSpace/DeviceRGB/BitsPerComponent 8/Filter/DCTDecode";
+    for (const auto &[page, contents, stencil] : cases) {
+        write_file(job / "images/page",
+                   stencil.empty()
+                       ? pdf_of_one_page(page, contents, as_jpeg, jpeg)
+                       : pdf_of_one_page(page, contents, stencil + "/BitsPerComponent 1", left_half_black));
+        const pdf_page copy = page_of(job, {}, 72), original = draw_pdf(job / "images/page", 72).at(0);
+        EXPECT_EQ(std::pair(copy.width, copy.height), std::pair(original.width, original.height));
+        int different = 0; // at the edges of a stencil
+        for (std::size_t i = 0; i < std::min(copy.pixels.size(), original.pixels.size()); i++)
+            different += copy.pixels[i] != original.pixels[i];
+        EXPECT_LE(different, stencil.empty() ? 0 : 3 * 2 * 40) << page << contents << stencil;
+    }
+
+    write_file(job / "images/page", pdf_of_one_page("", text, as_jpeg, jpeg));
+    EXPECT_NE(job.run({"page"}).status, 0); // the text would be lost
+}
+
 TEST(foreign_pages, may_be_larger_than_debian_allows) {
     folpdf_job job;
     job.add("page", write_tiff, {17000, 8, 8});
@@ -129,6 +180,25 @@ TEST(foreign_pages, lose_nothing_as_rgb_jpeg_in_a_tiff_file) {
         make_page(job, "convert in.ppm " + form
                            + " -compress jpeg in.tif && " KTL_BIN_DIR "/foltif in.tif out.tif"
                              " && compare -metric AE in.tif out.tif null:");
+    }
+}
+
+// Coding them anew would cost quality each time.
+TEST(foreign_pages, keep_the_jpeg_data_of_a_tiff_file) {
+    for (std::string form :
+         {"-depth 8", "-depth 8 -colorspace gray", "-depth 8 -define jpeg:sampling-factor=2x2"}) {
+        folpdf_job job;
+        make_page(job,
+                  "convert in.ppm " + form + " -compress jpeg -define tiff:rows-per-strip=4000 tiff:page");
+        ASSERT_EQ(job.run({"page"}).status, 0);
+        EXPECT_EQ(
+            run_tool(
+                {"/bin/sh", "-c",
+                 "cd \"$0\" && pdfimages -j out/book.pdf image && compare -metric AE images/page image-000.jpg null: 2>&1",
+                 job.path()})
+                .output,
+            "0")
+            << form;
     }
 }
 

@@ -163,7 +163,10 @@ TEST(foltif, keeps_jpeg_data) {
     ASSERT_EQ(run_foltif({}, dir / "in.jpg", dir / "out.tif").status, 0);
     EXPECT_NE(read_file(dir / "out.tif").find(read_file(dir / "in.jpg")), std::string::npos);
     for (const sample_image &image :
-         {sample_image{.compression = 7, .rows_per_strip = 16}, {.bits = 8, .compression = 7, .tile = 32}}) {
+         {sample_image{.compression = 7, .rows_per_strip = 16},
+          {.compression = 7}, // 47 rows
+          {.width = 600, .height = 470, .bits = 8, .compression = 7, .rows_per_strip = 8},
+          {.bits = 8, .compression = 7, .tile = 32}}) {
         write_tiff(dir / "in.tif", image);
         ASSERT_EQ(run_foltif({}, dir / "in.tif", dir / "out.tif").status, 0);
         EXPECT_TRUE(read_tiff(dir / "in.tif").at(0).pixels == read_tiff(dir / "out.tif").at(0).pixels);

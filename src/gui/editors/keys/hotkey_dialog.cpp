@@ -3,14 +3,13 @@
 #include "base/core/log.h"
 #include "base/files/copy.h"
 #include "base/text/lingo.h"
+#include "common/work_folder.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/editors/keys/tvk_hotkey.h"
 #include "gui/editors/parts.h"
 #include "gui/signals/hotkey.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
-
-#include <unistd.h>
 
 struct TvkHotkeyDialog {
     TvkDialog parent;
@@ -137,21 +136,22 @@ GtkWidget *ktl::edit_hotkeys(GtkWidget *owner, hotkey_editing editing, cstr comm
     tvk_dialog_set_transient_parent(TVK_DIALOG(dialog), owner, false);
     tvk_hotkey_dialog_set_app(dialog, editing.app);
     tvk_hotkey_dialog_set_debug_mode(dialog);
-    ::unlink(editing.tmp_file.c_str());
-    bool copied = tvk_copy_file(editing.file, editing.tmp_file, 0) == 0;
-    tvk_hotkey_dialog_load_file(dialog, copied ? editing.tmp_file : editing.file);
+    const auto folder = std::make_shared<work_folder>();
+    const std::string working_copy = *folder / "hotkeys";
+    bool copied = tvk_copy_file(editing.file, working_copy, 0) == 0;
+    tvk_hotkey_dialog_load_file(dialog, copied ? working_copy : editing.file);
     if (!command.empty())
         tvk_hotkey_dialog_set_hotkey_str(dialog, command);
 
     auto written = [dialog](cstr file) { return tvk_hotkey_dialog_write_file(dialog, file) == 0; };
     connect(dialog, "hotkey_tmp_save", owner, [=] {
-        if (written(editing.tmp_file))
-            editing.use(editing.tmp_file);
+        if (written(working_copy))
+            editing.use(working_copy);
     });
     connect(dialog, "hotkey_save", owner, [=] {
         if (written(editing.file)) {
             editing.use(editing.file);
-            written(editing.tmp_file);
+            written(working_copy);
         }
     });
     connect(dialog, "hotkey_close", owner, [=] {
@@ -159,7 +159,7 @@ GtkWidget *ktl::edit_hotkeys(GtkWidget *owner, hotkey_editing editing, cstr comm
         if (GtkWindow *window = window_of(owner))
             gtk_window_present(window);
     });
-    connect(dialog, "destroy", owner, [owner] { allow_minimizing(owner, true); });
+    connect(dialog, "destroy", owner, [owner, folder] { allow_minimizing(owner, true); });
     connect(owner, "destroy", dialog, [dialog] { gtk_widget_destroy(dialog); });
     allow_minimizing(owner, false);
     gtk_widget_show_all(dialog);

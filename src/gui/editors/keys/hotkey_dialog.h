@@ -29,7 +29,7 @@ namespace ktl {
 struct hotkey_editing {
     int app;          // a HOTKEY_APP_ code
     const char *name; // of the dialog, after that of the owner's window
-    std::string file, tmp_file;
+    std::string file;
     // Makes the keys of this file those of the program. Not called once the owner is destroyed.
     std::function<void(const std::string &file)> use;
 };

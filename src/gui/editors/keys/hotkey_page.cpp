@@ -59,6 +59,11 @@ GtkWidget *tvk_hotkey_page_new() {
     return GTK_WIDGET(g_object_new(tvk_hotkey_page_get_type(), nullptr));
 }
 
+void tvk_hotkey_page_on_changed(GtkWidget *page, std::function<void()> changed) {
+    for (auto [editor, file] : editors_of(page))
+        ktl::connect(editor, "hotkey_changed", page, changed);
+}
+
 void tvk_hotkey_page_read_files(GtkWidget *page, cstr dir) {
     for (auto [editor, file] : editors_of(page))
         tvk_hotkey_load_file(editor, gen_path({dir, file}));

@@ -15,14 +15,15 @@ using namespace ktl::editors;
 
 struct TvkHotkeyChild {
     GtkWidget *strWin, *nameWin;
-    unsigned key, state;
+    ktl::key_press press;
     std::optional<std::string> remote_ctrl_id; // written back as it was read
+    GtkWidget *keyWin = nullptr;
 };
 
 struct TvkHotkey {
     GtkVBox parent;
     struct {
-        GtkWidget *scrollWin, *childBox, *saveButton, *textBox, *textView;
+        GtkWidget *scrollWin, *childBox, *double_key, *saveButton, *textBox, *textView;
         ktl::ref<GtkSizeGroup> edit_column;
         ktl::weak<> list_sel;
         std::vector<std::shared_ptr<TvkHotkeyChild>> children;
@@ -70,22 +71,61 @@ void edit_command(TvkHotkey *self, GtkWidget *entry) {
         m.list_sel = show_command_picker(entry, m.app);
 }
 
+std::string name_of(const TvkHotkeyChild &child) {
+    const std::string name = entry_text(child.nameWin);
+    return name.empty() ? entry_text(child.strWin) : name;
+}
+
+// Of the rows with one key only one ever runs. A row without a command is not stored.
+void mark_double_keys(TvkHotkey *self) {
+    auto &m = self->m;
+    std::vector<ktl::key_press> presses;
+    for (const auto &child : m.children)
+        presses.push_back(entry_text(child->strWin).empty() ? ktl::key_press() : child->press);
+    std::string first_warning;
+    for (std::size_t i = 0; i < presses.size(); i++) {
+        const std::size_t running = presses[i].key ? ktl::binding_of(presses, presses[i]).value_or(i) : i;
+        const TvkHotkeyChild &child = *m.children[i];
+        const std::string warning =
+            running == i ? ""
+                         : lingo_sym_get_str({{"KEY", hotkey_gen_text(child.press.state, child.press.key)},
+                                              {"OTHER", name_of(*m.children[running])},
+                                              {"THIS", name_of(child)}},
+                                             "hotkey", "%KEY% runs \"%OTHER%\", and never \"%THIS%\"");
+        gtk_entry_set_icon_from_stock(GTK_ENTRY(child.keyWin), GTK_ENTRY_ICON_SECONDARY,
+                                      warning.empty() ? nullptr : GTK_STOCK_DIALOG_WARNING);
+        gtk_widget_set_tooltip_text(child.keyWin, warning.empty() ? nullptr : warning.c_str());
+        if (first_warning.empty())
+            first_warning = warning;
+    }
+    gtk_label_set_text(GTK_LABEL(m.double_key), ktl::valid_utf8(first_warning).c_str());
+    ktl::set_shown(m.double_key, !first_warning.empty());
+}
+
+void edited(TvkHotkey *self) {
+    mark_double_keys(self);
+    g_signal_emit_by_name(self, "hotkey_changed", self);
+}
+
 // The result is its key field.
 GtkWidget *add_child(TvkHotkey *self, const hotkey_key_t &binding) {
-    auto child = std::make_shared<TvkHotkeyChild>(
-        TvkHotkeyChild{field("command", binding.str), field("button-text", binding.name), binding.key,
-                       binding.state, binding.remote_ctrl_id});
-    auto key_text = [child] { return child->key ? hotkey_gen_text(child->state, child->key) : ""; };
-    GtkWidget *key = field("key", key_text());
+    auto child = std::make_shared<TvkHotkeyChild>(TvkHotkeyChild{field("command", binding.str),
+                                                                 field("button-text", binding.name),
+                                                                 {binding.key, binding.state},
+                                                                 binding.remote_ctrl_id});
+    auto key_text = [child] {
+        return child->press.key ? hotkey_gen_text(child->press.state, child->press.key) : "";
+    };
+    GtkWidget *key = child->keyWin = field("key", key_text());
     capture_keys(
         key,
-        [child](const GdkEventKey &press) {
-            child->key = press.keyval;
-            child->state = press.state;
+        [self, child](ktl::key_press press) {
+            child->press = press;
+            edited(self);
         },
         key_text);
     for (GtkWidget *entry : {child->strWin, child->nameWin})
-        ktl::connect(entry, "changed", self, [self] { g_signal_emit_by_name(self, "hotkey_changed", self); });
+        ktl::connect(entry, "changed", self, [self] { edited(self); });
     GtkWidget *edit = button(self, lingo_get_string("hotkey", "Edit"), nullptr,
                              [self, entry = child->strWin] { edit_command(self, entry); });
     gtk_widget_set_name(edit, "edit");
@@ -147,8 +187,11 @@ static void tvk_hotkey_init(TvkHotkey *self) {
                                       [self] { g_signal_emit_by_name(self, "hotkey_save", self); });
     tvk_box_add_button(buttons, lingo_get_string("hotkey", "add"),
                        lingo_get_string("hotkey", "Add new entry"), [self] { append_for_typing(self, ""); });
+    m.double_key = ktl::label("");
+    gtk_label_set_ellipsize(GTK_LABEL(m.double_key), PANGO_ELLIPSIZE_END);
     gtk_box_set_spacing(GTK_BOX(self), 6);
-    ktl::pack(GTK_WIDGET(self), {ktl::grow(m.scrollWin), m.textBox, buttons});
+    ktl::pack(GTK_WIDGET(self), {ktl::grow(m.scrollWin), m.double_key, m.textBox, buttons});
+    ktl::set_shown(m.double_key, false);
     ktl::set_shown(m.textBox, false);
     ktl::set_shown(m.saveButton, false);
 
@@ -212,6 +255,7 @@ int tvk_hotkey_load_file(GtkWidget *editor, cstr file) {
             convert_hotkey_print_list(stdout, convert_hotkey_to_signal(binding->str, m.app), binding->name);
         }
     }
+    mark_double_keys(cast(editor));
     return m.load_failed;
 }
 
@@ -222,7 +266,7 @@ int tvk_hotkey_write_file(GtkWidget *editor, cstr file) {
     auto table = hotkey_new();
     table->app = m.app;
     for (const auto &child : m.children)
-        hotkey_set_key(*table, child->key, child->state, entry_text(child->strWin),
+        hotkey_set_key(*table, child->press.key, child->press.state, entry_text(child->strWin),
                        entry_text(child->nameWin), child->remote_ctrl_id);
     return hotkey_write_file(*table, file);
 }

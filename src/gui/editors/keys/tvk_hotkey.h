@@ -1,6 +1,6 @@
 // The editor of one hotkey file: a row for each key, with its command and the text of its button.
 //
-// It emits "hotkey_changed" after an edit of a command or text, "hotkey_save" for its save button, and
+// It emits "hotkey_changed" after an edit of a key, command or text, "hotkey_save" for its save button, and
 // "hotkey_close" as it is destroyed.
 #pragma once
 

@@ -39,9 +39,9 @@ static void tvk_hotkey_define_init(TvkHotkeyDefine *self) {
     ktl::pack(dialog->m.user_area, {ktl::form({{lingo_get_string("hotkey", "Type in hotkey"), m.entry}})});
     ktl::editors::capture_keys(
         m.entry,
-        [&m](const GdkEventKey &press) {
+        [&m](ktl::key_press press) {
             m.state = press.state;
-            m.key = int(press.keyval);
+            m.key = int(press.key);
         },
         [&m] { return m.text(); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Ok"),

@@ -6,6 +6,7 @@
 #include "gui/dialog/dialog_rows.h"
 #include "gui/editors/parts.h"
 #include "gui/fields/scr_cfg_box.h"
+#include "gui/parameters/par_binding.h"
 #include "gui/parameters/tvk_parbox.h"
 #include "gui/scanners/device_finder.h"
 #include "gui/script/exec.h"
@@ -52,6 +53,9 @@ answer choose_settings(GtkWidget *entry) {
         return std::nullopt;
     }
     auto copy = skv_par_dup(settings.get());
+    for (const auto &setting : settings->list)
+        if (setting->fixed)
+            tvk_settings_unlock(*skv_par_get_entry_ext(copy.get(), setting->set, SKV_PAR_ALL_MODES));
     skv_par_merge_par_str_fixed(copy.get(), entry_text(entry), locked);
     ref window(tvk_parbox_top_new(TVK_PARBOX_LOCK_COLUMN | TVK_PARBOX_NO_ALL_BUTTON | TVK_PARBOX_ALL
                                   | TVK_PARBOX_SELECT_BUTTON | TVK_PARBOX_NO_CLOSE_BUTTON));

@@ -133,12 +133,12 @@ std::string modifier_names(int state) {
     return text;
 }
 
-template <guint GdkEventKey::*part, std::string (*name)(int)>
+template <unsigned key_press::*part, std::string (*name)(int)>
 GtkWidget *captured_field(const attribute &attr) {
     auto text = [=] { return name(attr.number()); };
     GtkWidget *entry = entry_with(text());
     capture_keys(
-        entry, [=](const GdkEventKey &press) { attr.set(int(press.*part)); }, text);
+        entry, [=](key_press press) { attr.set(int(press.*part)); }, text);
     return entry;
 }
 
@@ -156,10 +156,10 @@ constexpr struct field_kind {
     {KTL_SCRIPT_ATTR_TYP_ICON, lingo_text("script-view", "String"), text_field<KTL_SCRIPT_ATTR_TYP_STRING>},
     {KTL_SCRIPT_ATTR_TYP_SIGNAL, lingo_text("script-view", "Signal"), text_field<KTL_SCRIPT_ATTR_TYP_STRING>},
     {KTL_SCRIPT_ATTR_TYP_LINGO, lingo_text("script-view", "Language"), lingo_field},
-    {KTL_SCRIPT_ATTR_TYP_KEY, lingo_text("script-view", "Key"),
-     captured_field<&GdkEventKey::keyval, key_name>, true},
+    {KTL_SCRIPT_ATTR_TYP_KEY, lingo_text("script-view", "Key"), captured_field<&key_press::key, key_name>,
+     true},
     {KTL_SCRIPT_ATTR_TYP_MODIFIER, lingo_text("script-view", "Modifier"),
-     captured_field<&GdkEventKey::state, modifier_names>, true}};
+     captured_field<&key_press::state, modifier_names>, true}};
 
 const field_kind *kind_of(int data_typ) {
     auto found = std::ranges::find(kinds, data_typ, &field_kind::data_typ);

@@ -123,10 +123,6 @@ void add_controls(TvkImageFiles *self, format_row_t &row, GtkWidget *line, GtkSi
                                                  INDEX_LIST_CHARS, INDEX_FOR_IMAGE_NAME,
                                                  row.format.label_text);
                        });
-    if (format.prefix == "folpdf")
-        tvk_box_add_button(line, lingo_get_string("image-files", "_Test"),
-                           lingo_get_string("image-files", "Test all indexe"),
-                           [self] { g_signal_emit_by_name(self, "image-files-index-test"); });
 }
 
 void offer_meta_data(TvkImageFiles *self) {
@@ -157,6 +153,14 @@ void show_formats(TvkImageFiles *self, const image_formats_t &formats) {
         const bool ends_pair = !format.declare && self->m.rows.size() % 2 == 0;
         ktl::pack(page, {line, row.parameter_box, ends_pair ? gtk_hseparator_new() : nullptr});
     }
+    GtkWidget *test = gtk_hbox_new(FALSE, 2);
+    gtk_box_set_child_packing(
+        GTK_BOX(test),
+        tvk_box_add_button(test, lingo_get_string("image-files", "_Test"),
+                           lingo_get_string("image-files", "Test all indexe"),
+                           [self] { g_signal_emit_by_name(self, "image-files-index-test"); }),
+        FALSE, FALSE, 2, GTK_PACK_END);
+    ktl::pack(page, {test});
     offer_meta_data(self);
     gtk_container_foreach(
         GTK_CONTAINER(page), [](GtkWidget *child, gpointer) { gtk_widget_show_all(child); }, nullptr);

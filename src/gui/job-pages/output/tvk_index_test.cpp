@@ -129,6 +129,10 @@ void tvk_index_test_set_path(GtkWidget *dialog, cstr path) {
     show_page(m.trace_view, test.trace, test.active_trace);
     show_page(m.text_view, test.texts, test.active_text);
     m.double_name = test.double_name;
+    if (m.double_name && !test.double_for.empty())
+        *m.double_name += std::string("\n")
+                          + lingo_get_string("index-test", "Only with scans of this format:") + ' '
+                          + test.double_for;
     report_double_name(self);
 }
 

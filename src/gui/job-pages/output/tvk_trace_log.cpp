@@ -38,7 +38,7 @@ constexpr struct trace_string {
 
 struct trace_row_t {
     ktl::index_field field;
-    GtkWidget *button_edit;
+    GtkWidget *line;
 };
 
 struct TvkTraceLog {
@@ -47,7 +47,6 @@ struct TvkTraceLog {
         GtkToggleButton *check_enable;
         GtkSpinButton *spin_schema, *spin_entry_schema;
         trace_row_t rows[std::size(strings)];
-        GtkWidget *button_test;
         ktl::ref<GtkSizeGroup> labels;
         std::shared_ptr<index_list_t> index_list;
     } m;
@@ -66,10 +65,8 @@ void update_sensitivity(TvkTraceLog *self) {
     const bool on = gtk_toggle_button_get_active(m.check_enable);
     const bool has_groups = gtk_spin_button_get_value_as_int(m.spin_entry_schema) > 0;
     for (const trace_string &string : strings)
-        for (GtkWidget *widget : {row_of(self, string).field.widget, row_of(self, string).button_edit})
-            gtk_widget_set_sensitive(widget, on && (has_groups || !string.frames_groups()));
-    gtk_widget_set_sensitive(GTK_WIDGET(m.spin_entry_schema), on);
-    gtk_widget_set_sensitive(m.button_test, on);
+        gtk_widget_set_sensitive(row_of(self, string).line, on && (has_groups || !string.frames_groups()));
+    gtk_widget_set_sensitive(gtk_widget_get_parent(GTK_WIDGET(m.spin_entry_schema)), on);
 }
 
 dialog_row_t aligned(TvkTraceLog *self, dialog_row_t row, const char *name) {
@@ -78,8 +75,7 @@ dialog_row_t aligned(TvkTraceLog *self, dialog_row_t row, const char *name) {
     return row;
 }
 
-// Gives its row.
-GtkWidget *add_string(TvkTraceLog *self, const trace_string &string) {
+void add_string(TvkTraceLog *self, const trace_string &string) {
     ktl::index_field &field = row_of(self, string).field;
     GtkWidget *entry = field.create(string.is_path() ? unsigned(TVK_INDEX_ENTRY_PATH) : 0);
     ktl::set_min_width(entry, dialog_get_entry_x_size());
@@ -87,14 +83,13 @@ GtkWidget *add_string(TvkTraceLog *self, const trace_string &string) {
     GtkWidget *line = aligned(self, tvk_box_add_widget(GTK_WIDGET(self), entry, string.label.str()),
                               (std::string("trace:") + string.label.text).c_str())
                           .row;
-    row_of(self, string).button_edit =
-        tvk_box_add_button(line, lingo_get_string("job", "_Edit"), string.tip.str(), [self, &field, &string] {
-            tvk_index_select_edit(
-                GTK_WIDGET(self), field.entry(), self->m.index_list,
-                INDEX_LIST_CHARS | (string.wise == INDEX_FOR_TRACE_PATH ? unsigned(INDEX_LIST_DIRECTORY) : 0),
-                string.wise);
-        });
-    return line;
+    row_of(self, string).line = line;
+    tvk_box_add_button(line, lingo_get_string("job", "_Edit"), string.tip.str(), [self, &field, &string] {
+        tvk_index_select_edit(
+            GTK_WIDGET(self), field.entry(), self->m.index_list,
+            INDEX_LIST_CHARS | (string.wise == INDEX_FOR_TRACE_PATH ? unsigned(INDEX_LIST_DIRECTORY) : 0),
+            string.wise);
+    });
 }
 
 GtkSpinButton *add_interval(TvkTraceLog *self, const char *name, cstr label, int least, cstr unit) {
@@ -137,12 +132,11 @@ static void tvk_trace_log_init(TvkTraceLog *self) {
         add_interval(self, "entry-schema", lingo_get_string("job", "Trace entry postfix/prefix every"), 0,
                      lingo_get_string("job", "trace log entrys"));
     separate();
-    GtkWidget *last = nullptr;
     for (const trace_string &string : std::span(strings).subspan(2))
-        last = add_string(self, string);
-    m.button_test =
-        tvk_box_add_button(last, lingo_get_string("job", "Test"), lingo_get_string("job", "Index test"),
-                           [self] { g_signal_emit_by_name(self, "trace-log-index-test"); });
+        add_string(self, string);
+    tvk_box_add_button(m.rows[std::size(strings) - 1].line, lingo_get_string("job", "Test"),
+                       lingo_get_string("job", "Index test"),
+                       [self] { g_signal_emit_by_name(self, "trace-log-index-test"); });
     ktl::connect(m.check_enable, "toggled", self, [self] { update_sensitivity(self); });
     ktl::connect(m.spin_entry_schema, "value-changed", self, [self] { update_sensitivity(self); });
     tvk_trace_log_set(self, {});

@@ -315,5 +315,6 @@ void tvk_index_browser_set_list(GtkWidget *browser, const index_list_t &list, in
 std::unique_ptr<ktl_script_item_t> tvk_index_browser_get_script_item(GtkWidget *browser) {
     auto &m = browser_state(browser);
     std::optional<index_list_entry_t> entry = tvk_index_list_get_entry(m.index_list);
-    return entry ? index_field_of_predefined(*entry, m.declare) : nullptr;
+    const int index_typ = m.wise == INDEX_FOR_PAGE_INDEX ? INDEX_TYP_PAGE : INDEX_TYP_JOB;
+    return entry ? index_field_of_predefined(*entry, m.declare, index_typ) : nullptr;
 }

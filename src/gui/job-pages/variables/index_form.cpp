@@ -139,6 +139,12 @@ void add_settings(item_t &field, const index_variable_t &variable, bool is_int) 
     }
 }
 
+// A page's value counts only in the group of its storage class.
+void set_storage_class(item_t &field, int storage_class) {
+    constexpr const char *groups[] = {"none", "persistent", "local", "evolving"};
+    set_text(field, "group", groups[storage_class]);
+}
+
 constexpr char job_form[] = R"(# 1 "job-var-script"
 variable "ktl-cfg-t" "ktl-cfg-job";
 index_typ = 0;
@@ -245,7 +251,6 @@ index_variable_t index_variable_of_field(const item_t &field, int index_typ) {
 }
 
 std::unique_ptr<item_t> index_field_of_variable(const index_variable_t &variable, int index_typ) {
-    constexpr const char *groups[] = {"none", "persistent", "local", "evolving"};
     const index_element_t &element = index_element(variable.element);
     const bool of_pages = index_typ == INDEX_TYP_PAGE;
     const bool is_int = (element.data_typ ? element.data_typ : variable.data_typ) == INDEX_DATA_INT;
@@ -275,24 +280,30 @@ std::unique_ptr<item_t> index_field_of_variable(const index_variable_t &variable
                                                        : "str");
     add_settings(field, variable, is_int);
     if (of_pages)
-        set_text(field, "group", groups[storage_class]);
+        set_storage_class(field, storage_class);
     set_number(field, "used", variable.used);
     set_number(field, "declare", 1);
     return made;
 }
 
-std::unique_ptr<item_t> index_field_of_predefined(const index_list_entry_t &entry, int declare) {
+std::unique_ptr<item_t> index_field_of_predefined(const index_list_entry_t &entry, int declare,
+                                                  int index_typ) {
     if (entry.data_typ != INDEX_DATA_INT && entry.data_typ != INDEX_DATA_STRING)
         return nullptr;
+    const bool of_pages = index_typ == INDEX_TYP_PAGE, is_int = entry.data_typ == INDEX_DATA_INT;
     const std::string &label = entry.prompt.empty() ? entry.var : entry.prompt;
     std::unique_ptr<item_t> field = ktl_script_item_new(nullptr, "cfg_entry", label);
     set_text(*field, "label", label);
     set_text(*field, "var", entry.var);
     set_text(*field, "help", entry.help);
-    set_text(*field, "typ", entry.data_typ == INDEX_DATA_INT ? "int" : "str");
+    set_text(*field, "typ", is_int ? "int" : "str");
     set_number(*field, "data_typ", entry.data_typ);
-    set_number(*field, "storage_class", entry.storage_class);
+    set_number(*field, "storage_class", of_pages ? INDEX_STORAGE_PERSISTENT : entry.storage_class);
     set_number(*field, "declare", declare);
+    if (of_pages) {
+        set_storage_class(*field, INDEX_STORAGE_PERSISTENT);
+        add_page_code(*field, {.var = entry.var}, is_int);
+    }
     set_number(*field, "label_x", 246);
     set_number(*field, "entry_x", 200);
     return field;

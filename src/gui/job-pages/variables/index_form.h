@@ -66,7 +66,8 @@ index_variable_t index_variable_of_field(const ktl_script_item_t &field, int ind
 // A field of the page index carries the code for its previous value and its counter.
 std::unique_ptr<ktl_script_item_t> index_field_of_variable(const index_variable_t &variable, int index_typ);
 // The field that asks for a variable that the system knows; null for a function.
-std::unique_ptr<ktl_script_item_t> index_field_of_predefined(const index_list_entry_t &entry, int declare);
+std::unique_ptr<ktl_script_item_t> index_field_of_predefined(const index_list_entry_t &entry, int declare,
+                                                             int index_typ);
 // What the job's script needs of a field.
 index_list_entry_t index_entry_of_field(const ktl_script_item_t &field, int index_typ);
 

@@ -1,0 +1,92 @@
+#include "common/work_folder.h"
+
+#include "base/core/host.h"
+#include "base/core/log.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
+#include "base/files/path.h"
+#include "common/copy_dir.h"
+#include "common/ktl_env.h"
+
+#include <cstdlib>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace ktl {
+
+namespace {
+
+constexpr const char *lock_suffix = ".lock";
+
+void remove(const std::string &folder) {
+    if (tvk_exists(folder))
+        del_dir(folder);
+    tvk_unlink(folder + lock_suffix);
+}
+
+// What programs left here that were killed.
+void sweep(cstr folder) {
+    for (const std::string &name : dir_list(folder, lock_suffix).value_or(std::vector<std::string>())) {
+        const std::string file = gen_path({folder, name}),
+                          left = file.substr(0, file.size() - std::strlen(lock_suffix));
+        const unique_fd lock(tvk_open(file, O_RDWR));
+        struct stat st {};
+        // Where files know no locks nobody can tell whether the folder is in use.
+        if (!lock || ::flock(lock.get(), LOCK_EX | LOCK_NB) != 0 || !is_still_at(lock.get(), file)
+            || ::fstat(lock.get(), &st) != 0)
+            continue;
+        if (st.st_size == 0)
+            remove(left);
+        else
+            LogPrint(1, "work_folder: WARNING nobody has saved what is in >%s<\n", left.c_str());
+    }
+}
+
+} // namespace
+
+work_folder::work_folder(cstr parent) {
+    // Accounts that share the parent cannot write into each other's folders.
+    const std::string place =
+        gen_path({parent.empty() ? cstr(KTL_ENV->path_tmp) : parent, host_name() + '-' + user_name()});
+    // Another program may sweep or remove the place before the lock is taken.
+    for (int tries = 0; tries < 100 && !lock_; tries++) {
+        if (cre_dir(nullptr, place) != 0)
+            break;
+        if (tries == 0)
+            sweep(place);
+        std::string file = gen_path({place, "XXXXXX"}) + lock_suffix;
+        lock_.reset(::mkostemps(file.data(), int(std::strlen(lock_suffix)), O_CLOEXEC));
+        path_ = file.substr(0, file.size() - std::strlen(lock_suffix));
+        while (lock_ && ::flock(lock_.get(), LOCK_EX) != 0 && errno == EINTR) {
+        }
+        if (lock_ && !is_still_at(lock_.get(), file))
+            lock_.reset();
+    }
+    if (!lock_ || ::mkdir(path_.c_str(), 0700) != 0)
+        LogPrint(1, "work_folder: ERROR %d make >%s<\n", errno, path_.c_str());
+}
+
+work_folder::~work_folder() {
+    if (!lock_ || kept_)
+        return;
+    remove(path_);
+    ::rmdir(tvk_split_path(path_).value_or("").c_str()); // when it was the last one
+}
+
+std::string work_folder::operator/(cstr name) const {
+    return gen_path({path_, name});
+}
+
+bool work_folder::clear() const {
+    return cre_dir(nullptr, path_) == 0 && del_dir_files(path_) == 0;
+}
+
+void work_folder::keep(bool on) {
+    if (!lock_ || std::exchange(kept_, on) == on)
+        return;
+    if (on ? ::pwrite(lock_.get(), "kept\n", 5, 0) != 5 : ::ftruncate(lock_.get(), 0) != 0)
+        LogPrint(1, "work_folder: ERROR %d mark >%s<\n", errno, path_.c_str());
+}
+
+} // namespace ktl

@@ -1,0 +1,31 @@
+// A place for what a program makes in passing.
+#pragma once
+
+#include "base/core/file_io.h"
+
+#include <string>
+
+namespace ktl {
+
+// A new folder below `parent`, or the environment's temporary one, in that of this machine and account. It
+// goes with this object; after a kill the next one that is made there removes it, unless it is kept.
+class work_folder {
+public:
+    explicit work_folder(cstr parent = nullptr);
+    ~work_folder();
+    work_folder(const work_folder &) = delete;
+
+    const std::string &path() const { return path_; } // of no folder when it could not be made
+    std::string operator/(cstr name) const;
+    // Makes it an empty folder; false when that fails.
+    [[nodiscard]] bool clear() const;
+    // It holds, or holds no longer, what nobody has saved yet: then it stays.
+    void keep(bool on);
+
+private:
+    std::string path_;
+    unique_fd lock_; // on a file beside the folder, which is not empty when the folder is kept
+    bool kept_ = false;
+};
+
+} // namespace ktl

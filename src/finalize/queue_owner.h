@@ -1,0 +1,33 @@
+// Which program runs the finalize queue: one of all that share it.
+//
+// Programs of one machine tell by a lock. Between machines locks may not hold, so a file also names the host.
+#pragma once
+
+#include "base/core/file_io.h"
+
+#include <string>
+
+class finalize_queue_owner {
+public:
+    ~finalize_queue_owner() { release(); }
+
+    // Unless another program has the queue. After a kill, programs of the same machine get it again.
+    bool take();
+    // From another machine, which then lets go of it.
+    bool take_over();
+    void release();
+
+    // Whether it has the queue and nobody has taken it over.
+    bool holds() const;
+    // The machine that had it at the last try; empty for this one.
+    const std::string &other_host() const { return other_host_; }
+
+private:
+    bool has_it_ = false;
+    ktl::unique_fd lock_;
+    std::string other_host_;
+};
+
+// Whether this machine still runs the queue, for a run that is about to delete something. True where no
+// program has taken the queue. From any thread.
+bool finalize_queue_is_own();

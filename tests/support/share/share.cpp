@@ -1,0 +1,62 @@
+#include "test-share/share.h"
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <spawn.h>
+#include <stdexcept>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace ktl::test {
+
+namespace {
+
+bool is_mounted(const std::string &path) {
+    struct stat inside {
+    }, above{};
+    return ::stat(path.c_str(), &inside) == 0 && ::stat((path + "/..").c_str(), &above) == 0
+           && inside.st_dev != above.st_dev;
+}
+
+} // namespace
+
+share::share(const std::string &folder, const std::vector<std::string> &options)
+    : folder_(folder.empty() ? place_ / "server" : folder), path_(place_ / "share") {
+    std::filesystem::create_directories(folder_);
+    std::filesystem::create_directories(path_);
+    behave("");
+    std::vector<std::string> args = {KTL_BIN_DIR "/test-share-fs"};
+    args.insert(args.end(), options.begin(), options.end());
+    args.insert(args.end(), {folder_, path_});
+    std::vector<char *> words;
+    for (std::string &arg : args)
+        words.push_back(arg.data());
+    words.push_back(nullptr);
+    if (::posix_spawn(&server_, words[0], nullptr, nullptr, words.data(), environ) != 0)
+        throw std::runtime_error("no test-share-fs");
+    while (!is_mounted(path_)) {
+        if (::waitpid(server_, nullptr, WNOHANG) != 0)
+            throw std::runtime_error("FUSE does not work here");
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+}
+
+share::~share() {
+    behave("");
+    unmount();
+}
+
+void share::unmount() {
+    if (!server_)
+        return;
+    ::umount2(path_.c_str(), MNT_DETACH);
+    ::kill(server_, SIGKILL);
+    ::waitpid(server_, nullptr, 0);
+    server_ = 0;
+}
+
+} // namespace ktl::test
