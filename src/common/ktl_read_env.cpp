@@ -72,6 +72,8 @@ void set_variables(const ktl_env_t &env) {
     ::setenv("PATH", (env.path_bin + ":" + (path ? path : "")).c_str(), 1);
     dbg_printf("ktl_env_init_def: PATH=%s\n", std::getenv("PATH"));
     ::setenv("MAGICK_CONFIGURE_PATH", env.path_bin.c_str(), 0); // the limits for large pages
+    // Huge pages: they convert a large page in half to two thirds of the time.
+    ::setenv("GLIBC_TUNABLES", "glibc.malloc.hugetlb=1", 0);
     ::setenv("CYGWIN", "nodosfilewarning", 1);
 }
 

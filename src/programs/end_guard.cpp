@@ -49,17 +49,34 @@ end_guard::end_guard()
                protocols = gdk_x11_get_xatom_by_name("WM_PROTOCOLS"),
                close_request = gdk_x11_get_xatom_by_name("WM_DELETE_WINDOW")] {
           watch(display, protocols, close_request);
-      }) {}
+      }) {
+    gdk_window_add_filter(nullptr, note_close_request, this);
+}
 
-void end_guard::watch(int display, unsigned long protocols, unsigned long close_request) const {
+end_guard::~end_guard() {
+    gdk_window_remove_filter(nullptr, note_close_request, this);
+    stop_.set();
+}
+
+GdkFilterReturn end_guard::note_close_request(GdkXEvent *event, GdkEvent *, gpointer self) {
+    const XEvent &x_event = *static_cast<XEvent *>(event);
+    if (x_event.type == ClientMessage
+        && Atom(x_event.xclient.data.l[0]) == gdk_x11_get_xatom_by_name("WM_DELETE_WINDOW"))
+        static_cast<end_guard *>(self)->answers_close_request_ = true;
+    return GDK_FILTER_CONTINUE;
+}
+
+void end_guard::watch(int display, unsigned long protocols, unsigned long close_request) {
     std::string last_call;
     for (int seconds = 0; !stop_.wait_for(std::chrono::seconds(1));) {
         const std::string call = call_of_main_thread();
         const bool hangs = !call.empty() && call == last_call;
         seconds = hangs ? seconds + 1 : 0;
         last_call = call;
+        if (call.empty()) // it has been answered, if only by a question
+            answers_close_request_ = false;
         if (seconds < seconds_of_a_hang
-            || !(global_prop.ktl_exit || global_prop.exit_confirmed
+            || !(global_prop.ktl_exit || global_prop.exit_confirmed || answers_close_request_
                  || is_asked_to_close(display, std::uint32_t(protocols), std::uint32_t(close_request))))
             continue;
         is_done(run_aside([] { return ktl_env_cfg_write(nullptr); }), std::chrono::seconds(2));

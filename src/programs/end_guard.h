@@ -6,6 +6,8 @@
 
 #include "base/core/flags.h"
 
+#include <atomic>
+#include <gdk/gdk.h>
 #include <thread>
 
 namespace ktl {
@@ -16,11 +18,13 @@ public:
     // wants the program to end, by its command or by the close button, the settings are saved, what others
     // wait for is let go, and the program ends.
     end_guard();
-    ~end_guard() { stop_.set(); }
+    ~end_guard();
 
 private:
-    void watch(int display, unsigned long protocols, unsigned long close_request) const;
+    static GdkFilterReturn note_close_request(GdkXEvent *event, GdkEvent *, gpointer self);
+    void watch(int display, unsigned long protocols, unsigned long close_request);
 
+    std::atomic<bool> answers_close_request_ = false; // the main thread, which may hang before it has
     stop_flag stop_;
     std::jthread thread_;
 };

@@ -71,6 +71,7 @@ TEST_F(KtlProgram, TheQueueCanBeLeftWhileItsWorkerHangs) {
     }));
     EXPECT_TRUE(finalize_queue_owner().take()) << "its lock has gone with it";
     disk.behave("");
+    EXPECT_TRUE(wait_until([&] { return finalize.has_ended(); }));
     EXPECT_EQ(finalize.result().status, 0);
     EXPECT_TRUE(finalize_marker_exists(job.id, finalize_marker::job)) << "the next start goes on with it";
 }
