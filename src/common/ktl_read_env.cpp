@@ -111,8 +111,8 @@ void load_translations(ktl_env_t &env) {
 void save_crash_log(const std::string &log) {
     int answer =
         ktl::ui_port.question(lingo_get_string("startup", "Last KTL session crashed. Save log file?"),
-                              {{lingo_get_string("startup", "Yes"), TVK_ANSWER_YES},
-                               {lingo_get_string("startup", "No"), TVK_ANSWER_NO}},
+                              {{lingo_get_string("startup", "_Yes"), TVK_ANSWER_YES},
+                               {lingo_get_string("startup", "_No"), TVK_ANSWER_NO}},
                               TVK_ANSWER_YES);
     if (answer != TVK_ANSWER_YES)
         return;

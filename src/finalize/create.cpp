@@ -15,16 +15,14 @@
 #include "common/ktl_home.h"
 #include "finalize/command_file.h"
 #include "finalize/destination.h"
+#include "finalize/page_conversion.h"
 #include "finalize/removal_list.h"
 #include "finalize/selection.h"
 #include "finalize/ticket.h"
 #include "finalize/trace_log.h"
-#include "image/png_reader.h"
-#include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
 #include "image/whole_file.h"
 #include "img-list/page_index.h"
-#include "img-list/page_info.h"
 #include "img-name/image_info.h"
 #include "img-name/img_msg.h"
 #include "img-name/page_path.h"
@@ -85,46 +83,6 @@ private:
     std::unordered_set<std::string> names_;
     std::string folder_, real_folder_;
 };
-
-// How to make an image into one that the OCR program takes as it is shown; none for most. It finds no page in
-// TIFF files of tiles, of separate colours or of other samples than plain ones of 8 bits, nor in BMP files
-// that are not plain, and makes a small palette grey.
-std::optional<std::string> ocr_conversion(cstr image) {
-    const std::string plain = "-background white -alpha remove -alpha off -depth 8",
-                      colour = plain + " -type TrueColor";
-    const int format = tvk_read_img_format(image);
-    if (format == IMG_TYPE_BMP) {
-        const auto bmp = tvk_bmp_open_file(image, BMP_READ);
-        const int bits = bmp ? bmp->bmih.biBitCount : 0;
-        return bits == 4 || bits == 16 || (bmp && bmp->bmih.biCompression) ? std::optional(colour)
-                                                                           : std::nullopt;
-    }
-    if (format == IMG_TYPE_PNG) {
-        const unique_file file(tvk_fopen(image, "rb"));
-        if (!file)
-            return std::nullopt;
-        const png_reader png(file.get());
-        return !png.palette.empty() && png.file_bits < 8 && png.bits == 8 ? std::optional(colour)
-                                                                          : std::nullopt;
-    }
-    const tiff_ptr tiff(format == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
-    if (!tiff)
-        return std::nullopt;
-    auto field = [&](std::uint32_t tag) {
-        std::uint16_t value = 0;
-        TIFFGetFieldDefaulted(tiff.get(), tag, &value);
-        return value;
-    };
-    std::uint16_t extra = 0, *kinds = nullptr;
-    TIFFGetField(tiff.get(), TIFFTAG_EXTRASAMPLES, &extra, &kinds);
-    if (field(TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_PALETTE && field(TIFFTAG_BITSPERSAMPLE) < 8)
-        return colour;
-    if (field(TIFFTAG_BITSPERSAMPLE) > 8 || extra || field(TIFFTAG_COMPRESSION) == COMPRESSION_WEBP)
-        return plain;
-    if (TIFFIsTiled(tiff.get()) || field(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE)
-        return "";
-    return std::nullopt;
-}
 
 class builder {
 public:
@@ -570,47 +528,35 @@ void builder::describe_page(const img_list_entry_t &entry) {
     if (!(entry.flag & IMG_FLAG_VIRTUAL_RESCAN))
         return;
 
-    std::optional<rescan_recovery_t> recovery = rescan_recovery(
+    rescan_recovery_t recovery = rescan_recovery(
         entry.image_version ? page_version_path(capture_, page_file::info, id, 0) : path(page_file::info),
-        path(page_file::image));
-    // Also when there are none: those of another page must not stay. The converter would take "%d" or "%o" in
-    // a title for the place of a number.
-    script_.set("__vr_recover_options__",
-                "-define filename:literal=true " + (recovery ? recovery->options : ""));
-    if (!recovery)
+        path(source));
+    script_.set("__vr_recover_options__", recovery.options);
+    if (recovery.extension.empty())
         return log_.line("finalize_create_vr_recover_options: ERROR, read info file");
-    if (!recovery->options.empty())
-        log_.line("sym_vr_recover_options >%s<", recovery->options.c_str());
-    if (recovery->extension == "pdf" && !ignore_special_)
+    log_.line("sym_vr_recover_options >%s<", recovery.options.c_str());
+    if (recovery.extension == "pdf" && !ignore_special_)
         return make_pdf(id);
-    if (recovery->extension == "pdf")
-        recovery->extension = "tif";
+    if (recovery.extension == "pdf")
+        recovery.extension = "tif";
     for (const char *variable : {"image_ext", "image_ext_org"})
-        script_.set(variable, recovery->extension);
+        script_.set(variable, recovery.extension);
 }
 
-// Of a page that the OCR program would not find or, since it takes one resolution for both axes, would
-// stretch.
 void builder::make_ocr_copy(const std::string &id) {
     const std::string image = page_path(capture_, page_file::image, id),
                       copy = gen_path({job_tmp_path(), "plain", id}) + ".tif";
-    std::optional<std::string> options = ocr_conversion(image);
-    const page_dpi_t dpi = page_info_get_dpi(page_path(capture_, page_file::info, id));
-    int width = 0, height = 0;
-    if (dpi.x && dpi.y && !dpi.is_square() && tvk_img_check_get_wh(image, width, height)) {
-        const int finer = std::max(dpi.x, dpi.y);
-        auto scaled = [finer](int side, int dots) { return int(std::int64_t(side) * finer / dots); };
-        options = format("%s -sample %dx%d! -units PixelsPerInch -density %d", options.value_or("").c_str(),
-                         scaled(width, dpi.x), scaled(height, dpi.y), finer);
-        script_.set("image_ppi", finer); // which the script tells the program
-    }
-    if (!options)
+    const std::optional<ocr_conversion_t> conversion =
+        ocr_conversion(image, page_path(capture_, page_file::info, id));
+    if (!conversion)
         return;
     put(statement_line(
         "call unicode 0 0",
         {copy, format("convert -define filename:literal=true \"%s[0]\" %s -compress none \"tif:%s\"",
-                      image.c_str(), options->c_str(), copy.c_str())}));
+                      image.c_str(), conversion->options.c_str(), copy.c_str())}));
     script_.set("image_src_org", copy);
+    if (conversion->dpi)
+        script_.set("image_ppi", conversion->dpi); // which the script tells the program
 }
 
 // Of a changed page that was scanned as one. The script's converter may not write PDF files: it finds the

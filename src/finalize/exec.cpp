@@ -15,6 +15,16 @@ finalize_prop_t finalize_prop;
 
 namespace ktl::finalize {
 
+namespace {
+
+// Whether the files that an earlier program has read and made are still the same when this one starts.
+bool keeps_files(const statement_t &statement) {
+    return statement.id == KEY_POSITION || statement.id == KEY_SINGLE || statement.id == KEY_MULTI
+           || (statement.id == KEY_CALL && statement.call.withext.empty());
+}
+
+} // namespace
+
 run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t &stop_test,
          const stop_flag *interrupt)
     : jobid_(jobid.str()),
@@ -42,6 +52,8 @@ int run::execute(int &outcome) {
         finish_job_files();
         for (const char *passing : {"mpage", "plain", "recover", "special"}) // as large as the pages
             del_dir(gen_path({job_tmp_path(), passing}));
+        for (const char *page : {"bmp.tmp", "compr.tmp", "jpeg.tmp", "tif.tmp"}) // the last that became PDF
+            tvk_unlink(gen_path({job_tmp_path(), page}));
         log_.line("Ready");
         outcome = outcome_;
     });
@@ -104,6 +116,8 @@ void run::run_statements() {
         if (statement.id == KEY_EOF)
             return;
         check_destination();
+        if (!keeps_files(statement))
+            last_conversion_ = {};
         run_statement(statement);
     }
 }

@@ -147,7 +147,7 @@ int run::attempt_call(const callpar_t &call) {
     for (int retries = call.retry;; retries--) {
         check_queue();
         tvk_unlink(call.dstfile);
-        result = run_program(args, call.logfile);
+        result = copy_picture(args, call.dstfile) ? FINALIZE_OK : run_program(args, call.logfile);
         if (std::string made = cstr(call.tmpfile).not_empty().value_or(call.dstfile);
             result == FINALIZE_OK && is_useless(made, call.dstfile)) {
             output_ += "ERROR: no whole image or PDF " + made;
@@ -171,11 +171,26 @@ int run::attempt_call(const callpar_t &call) {
     }
     if (!call.withext.empty())
         tvk_unlink(call.withext);
+    if (result == FINALIZE_OK)
+        last_conversion_ = {conversion_of(args, call.dstfile), call.dstfile};
     return result;
+}
+
+// Spares a conversion whose result is there already: the page itself, or what the program before has made of
+// it for another format. False when it has to be done.
+bool run::copy_picture(const std::vector<std::string> &args, const std::string &file) {
+    const std::optional<conversion_t> conversion = conversion_of(args, file);
+    const auto &[last, made] = last_conversion_;
+    if (!conversion || (!conversion->keeps_source() && conversion != last))
+        return false;
+    const std::string &picture = conversion->keeps_source() ? conversion->source() : made;
+    log_.line("finalize_exec_call copy >%s<->%s<", picture.c_str(), file.c_str());
+    return tvk_copy_file(picture, file, COPY_SHARED | COPY_LAZY) == 0;
 }
 
 int run::run_program(const std::vector<std::string> &args, cstr logfile) {
     output_.clear();
+    last_conversion_ = {};
     auto collect = [this](std::string_view bytes, child_stream) {
         output_ += bytes;
         if (output_.size() > 2 * most_output)

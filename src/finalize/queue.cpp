@@ -43,10 +43,8 @@ bool move_to_trash(const std::string &folder) {
 
 // Whether a run delivers only a part of the job's pages.
 bool is_partial(const std::string &jobid) {
-    std::optional<finalize_ticket_t> request = finalize_read_ticket(jobid, job);
-    return request
-           && (request->selection == FINALIZE_MARKED_IMAGES
-               || request->selection == FINALIZE_MARKED_IMAGES_NORMAL);
+    const std::optional<finalize_ticket_t> request = finalize_read_ticket(jobid, job);
+    return request && request->takes_marked_pages();
 }
 
 void read_image_path(finalize_row_t &row, finalize_marker marker) {

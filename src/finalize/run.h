@@ -9,6 +9,7 @@
 #include "base/list-file/file_list.h"
 #include "finalize/command_file.h"
 #include "finalize/exec.h"
+#include "finalize/page_conversion.h"
 #include "finalize/removal_list.h"
 #include "finalize/ticket.h"
 
@@ -94,6 +95,7 @@ private:
     // exec_call.cpp
     void call(callpar_t call);
     int attempt_call(const callpar_t &call);
+    bool copy_picture(const std::vector<std::string> &args, const std::string &file);
     void prepare_call(callpar_t &call);
     int run_program(const std::vector<std::string> &args, cstr logfile);
     void batch(const statement_t &statement);
@@ -127,6 +129,7 @@ private:
     int image_pos_ = 0;
     std::string srcid_;  // the page that the statements are about
     std::string output_; // of the last outside program
+    std::pair<std::optional<conversion_t>, std::string> last_conversion_; // of the last program, and its file
     int errors_ = 0;
     int outcome_ = FINALIZE_READY;
     bool move_log_files_ = false, move_log_files_tmp_ = false;

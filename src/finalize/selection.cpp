@@ -1,14 +1,9 @@
 #include "finalize/selection.h"
 
-#include "base/core/ascii.h"
-#include "base/core/format.h"
 #include "base/files/path.h"
-#include "base/text/min_lex.h"
-#include "cfg/ktl_cfg.h"
 #include "common/ktl_home.h"
 #include "finalize/status.h"
 #include "finalize/ticket.h"
-#include "image/tvk_img_check.h"
 
 #include <algorithm>
 #include <set>
@@ -17,39 +12,6 @@
 namespace ktl::finalize {
 
 namespace {
-
-bool has_one_bit(cstr image) {
-    const tiff_ptr tiff(tvk_read_img_format(image) == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
-    std::uint16_t bits = 1, samples = 1;
-    return tiff && TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits)
-           && TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples) && bits * samples == 1;
-}
-
-std::string conversion_options(const std::string &extension, cstr settings, cstr image) {
-    min_lex_msg_t fields = min_lex_split_msg(settings, '+', ':');
-    std::string compression =
-        min_lex_split_msg_get_str(fields, extension == "pdf" ? "pdf_compr" : "tiff_compr", "none");
-    std::string mode = min_lex_split_msg_get_str(fields, "colormode", "truecolor");
-    const char *colour = mode == "photo" || mode == "lineart" ? "-monochrome -depth 1 "
-                         : mode == "grayscale"                ? "-colorspace gray -depth 8 "
-                                                              : "";
-    if (extension == "bmp")
-        return format("-format bmp -compress none %s", colour);
-    if (extension == "png" && mode == "lineart")
-        return format("-format png -monochrome %s", colour);
-    if (extension != "tif" && extension != "pdf")
-        return "";
-    if (compression == "lzw" || compression == "deflate")
-        return format(" -format tiff -compress %s %s -define tiff:predictor=1",
-                      compression == "lzw" ? "lzw " : "zip ", colour);
-    // Scanners name Group 4 for pages of any kind; it would leave nothing but black of the others.
-    const bool fits_group4 = mode == "photo" || mode == "lineart" || has_one_bit(image);
-    const char *method = compression == "g4" && fits_group4 ? "group4 "
-                         : compression == "jpeg"            ? "jpeg "
-                                                            : "none";
-    return format(" -format tiff -compress %s %s %s", method,
-                  compression == "jpeg" ? " -colorspace sRGB " : "", colour);
-}
 
 bool has_image(const img_list_page_t &page) {
     return page.entry.flag & IMG_FLAG_IMAGE;
@@ -136,20 +98,6 @@ bool covers_job(file_list_t &selected, cstr capture_path) {
     std::unique_ptr<file_list_t> whole = img_list_open(ktl_gen_file_list_path(capture_path));
     auto wanted = whole ? images_of(*whole) : std::nullopt, done = images_of(selected);
     return wanted && done && std::ranges::includes(*done, *wanted);
-}
-
-std::optional<rescan_recovery_t> rescan_recovery(cstr info_file, cstr image) {
-    std::shared_ptr<ktl_cfg_t> info = ktl_cfg_open_read(info_file);
-    if (!info || info->error || !ktl_cfg_search_item(&info->item, "settings")
-        || !ktl_cfg_search_item(&info->item, "format_id"))
-        return std::nullopt;
-    std::string extension = ktl_cfg_id_get_str(&info->item, "format", "jpg");
-    // It comes from the scanner and goes into command lines.
-    if (extension.empty()
-        || !std::ranges::all_of(extension, [](char c) { return is_letter(c) || is_digit(c); }))
-        return std::nullopt;
-    return rescan_recovery_t{
-        extension, conversion_options(extension, ktl_cfg_id_get_str(&info->item, "settings", ""), image)};
 }
 
 } // namespace ktl::finalize

@@ -27,12 +27,4 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log);
 // Whether `selected` holds every image that the job has now, in its present version.
 bool covers_job(file_list_t &selected, cstr capture_path);
 
-// A page that was cut or turned after its scan is converted back to the format of that scan.
-struct rescan_recovery_t {
-    std::string extension;
-    std::string options; // for ImageMagick; those of a TIFF file when the extension is "pdf"
-};
-// None when the info file of the scan does not tell. `image` is the page as it is now.
-std::optional<rescan_recovery_t> rescan_recovery(cstr info_file, cstr image);
-
 } // namespace ktl::finalize

@@ -69,6 +69,7 @@ png_reader::png_reader(std::FILE *stream, bool keep_grey_bit) : decoder_(std::ma
     width = png_get_image_width(png, info);
     height = png_get_image_height(png, info);
     color_type = png_get_color_type(png, info);
+    is_transparent = color_type & PNG_COLOR_MASK_ALPHA || png_get_valid(png, info, PNG_INFO_tRNS);
     file_bits = png_get_bit_depth(png, info);
     png_colorp colours = nullptr;
     int count = 0;

@@ -23,7 +23,8 @@ public:
 
     std::uint32_t width = 0;
     std::uint32_t height = 0;
-    int color_type = 0; // libpng's: PNG_COLOR_TYPE_GRAY, _RGB, _PALETTE or one with alpha
+    int color_type = 0;          // libpng's: PNG_COLOR_TYPE_GRAY, _RGB, _PALETTE or one with alpha
+    bool is_transparent = false; // somewhere, or it may be
     int channels = 0;
     int file_bits = 0;                                // a sample in the file
     int bits = 8;                                     // a sample of the rows

@@ -46,6 +46,8 @@ void ask_for_huge_pages(std::uint8_t *memory, std::size_t size) {
     ::madvise(memory + to_next_page, size - to_next_page, MADV_HUGEPAGE);
 }
 
+constexpr std::uint64_t every_byte = 0x0101010101010101;
+
 bool get_bit(const std::uint8_t *line, std::int64_t i) {
     return line[i / 8] & (0x80 >> i % 8);
 }
@@ -132,8 +134,29 @@ void tvk_bitblt_indexed_08_24(const tvk_blt_t &src, const tvk_blt_t &dst, const 
 
 void tvk_img_bit_to_gray(const std::uint8_t *bits, std::uint8_t *out, std::uint8_t one, std::uint8_t zero,
                          int n) {
-    for (int i = 0; i < n; ++i)
+    int i = 0;
+    for (; i + 8 <= n; i += 8) { // each byte of a word takes one of the bits, which then moves to its end
+        std::uint64_t pixels = bits[i / 8] * every_byte & 0x0102040810204080;
+        pixels = (pixels + 0x7f * every_byte) >> 7 & every_byte;
+        pixels = pixels * (one ^ zero) ^ zero * every_byte;
+        std::memcpy(out + i, &pixels, 8);
+    }
+    for (; i < n; ++i)
         out[i] = get_bit(bits, i) ? one : zero;
+}
+
+void tvk_img_gray_to_bit(const std::uint8_t *gray, std::uint8_t *bits, std::uint8_t one, int n) {
+    const std::uint64_t zeros = std::uint8_t(~one) * every_byte;
+    int i = 0;
+    for (; i + 8 <= n; i += 8) { // the product gathers the ends of all bytes in its highest one
+        std::uint64_t pixels;
+        std::memcpy(&pixels, gray + i, 8);
+        bits[i / 8] = std::uint8_t(((pixels ^ zeros) >> 7 & every_byte) * 0x8040201008040201 >> 56);
+    }
+    if (i < n)
+        bits[i / 8] = 0;
+    for (; i < n; ++i)
+        set_bit(bits, i, gray[i] == one);
 }
 
 void tvk_img_bgr_to_rgb(std::uint8_t *line, int n) {

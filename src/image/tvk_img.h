@@ -57,6 +57,8 @@ void tvk_bitblt_indexed_08_24(const tvk_blt_t &src, const tvk_blt_t &dst, const 
 // `n` pixels of 1 bit, from the most significant bit on, as bytes.
 void tvk_img_bit_to_gray(const std::uint8_t *bits, std::uint8_t *out, std::uint8_t one, std::uint8_t zero,
                          int n);
+// The way back, for bytes of 0 and 255. Those like `one` become set bits.
+void tvk_img_gray_to_bit(const std::uint8_t *gray, std::uint8_t *bits, std::uint8_t one, int n);
 // In place, for `n` pixels of 3 bytes.
 void tvk_img_bgr_to_rgb(std::uint8_t *line, int n);
 // In place, for lines of 1 or 8 bits a pixel; others stay as they are.

@@ -355,11 +355,11 @@ int tvk_img_check(cstr path) {
     return st.st_size > largest_tiff ? IMG_CHECK_TIFF_TOO_LARGE : 0;
 }
 
-TIFF *tvk_TIFFOpen(cstr path, const char *mode) {
+TIFF *tvk_TIFFOpen(cstr path, const char *mode, TIFFOpenOptions *options) {
     int flags = mode[0] == 'r' ? (mode[1] == '+' ? O_RDWR : O_RDONLY)
                                : O_RDWR | O_CREAT | (mode[0] == 'w' ? O_TRUNC : 0);
     ktl::unique_fd fd(tvk_open(path, flags, 0666));
-    TIFF *tiff = fd ? TIFFFdOpen(fd.get(), path.c_str(), mode) : nullptr;
+    TIFF *tiff = fd ? TIFFFdOpenExt(fd.get(), path.c_str(), mode, options) : nullptr;
     if (tiff)
         fd.release(); // TIFFClose closes it
     return tiff;

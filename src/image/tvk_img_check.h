@@ -58,7 +58,7 @@ enum : int { IMG_CHECK_TIFF_TOO_LARGE = 0x24024001 };
 int tvk_img_check(cstr path);
 
 // TIFFOpen with a descriptor that children do not inherit. Null when it cannot be opened.
-TIFF *tvk_TIFFOpen(cstr path, const char *mode);
+TIFF *tvk_TIFFOpen(cstr path, const char *mode, TIFFOpenOptions *options = nullptr);
 struct tiff_closer {
     void operator()(TIFF *tiff) const { TIFFClose(tiff); }
 };

@@ -185,6 +185,7 @@ private:
     std::optional<undone> restore_version(int place, int version);
 
     bool inherit(new_page &page, const img_list_entry_t &old);
+    int place_of_half(int place, int half) const;
     bool inherit_pages();
     bool write_info(new_page &page);
     bool finish_pages();

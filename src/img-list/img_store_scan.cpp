@@ -198,9 +198,28 @@ img_store::range img_store::replaced() const {
             place--;
         return {place, 0};
     }
-    const auto images = std::ranges::count_if(
-        open.pages, [](const new_page &page) { return page.entry.flag & IMG_FLAG_IMAGE; });
-    return replaced(open.place, open.from == origin::scan && !open.rescans() ? int(images) : 1);
+    if (open.from != origin::scan || open.rescans())
+        return replaced(open.place, 1);
+    const auto is_image = [](const new_page &page) { return page.entry.flag & IMG_FLAG_IMAGE; };
+    const auto images = std::ranges::count_if(open.pages, is_image);
+    const auto first = std::ranges::find_if(open.pages, is_image);
+    return replaced(images == 1 ? place_of_half(open.place, first->entry.split_page) : open.place,
+                    int(images));
+}
+
+// The scanner holds only the second half of a sheet that it has split. Scanned again with other settings,
+// that must not cost the first, which may be the current page.
+int img_store::place_of_half(int place, int half) const {
+    const auto is_other = [half](const img_list_entry_t &page) {
+        return page.split_page && page.split_page != half;
+    };
+    if (!half || !is_other(entry(place)))
+        return place;
+    for (const int next : {place - 1, place + 1})
+        if (has(next) && entry(next).split_page == half
+            && share_sheet(entry(std::min(place, next)), entry(std::max(place, next))))
+            return next;
+    return place;
 }
 
 img_store::range img_store::replaced(int place, int images) const {
@@ -370,6 +389,9 @@ int img_store::commit() {
     for (const img_list_page_t &page : std::span(old, std::size_t(count))) {
         if (!rescans)
             remove_all(capture_, page.entry);
+        // Put back, the deleted page stands beside the new sheet, and is no part of it.
+        if (!rescans && deleted_ && deleted_->entry.split_group == page.entry.split_group)
+            deleted_->entry.split_group = 0;
         for (const content_kind &kind : contents)
             if (rescans && !(added.front().entry.flag & kind.flag))
                 tvk_unlink(path_of(capture_, kind.typ, page.entry.image.str())); // it shows the old version

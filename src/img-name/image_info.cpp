@@ -88,7 +88,7 @@ void put_known(name_t &name, const char *key, const std::optional<Value> &value)
     name.set_by_pages.insert(key);
     if (value)
         name_sym_set(name, sym, *value);
-    else if (sym->typ == NAME_SYM_TYP_STR && sym->text == name_placeholder(key))
+    else if (sym->typ == NAME_SYM_TYP_STR && name_is_placeholder(key, sym->text))
         sym->text.clear();
 }
 

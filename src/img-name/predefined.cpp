@@ -136,6 +136,12 @@ std::string named_after(std::string_view key) {
     return text;
 }
 
+std::string start_text(std::string_view key) {
+    const auto *own =
+        std::ranges::find(start_texts, key, [](auto &row) { return std::string_view(row.first); });
+    return own != std::end(start_texts) ? own->second : named_after(key);
+}
+
 void put_all(name_t &name, std::initializer_list<const char *> keys, const std::string &text) {
     for (const char *key : keys)
         name_sym_put_val(name, key, text);
@@ -149,10 +155,8 @@ bool name_is_predefined_variable(cstr text) {
            || is_it(NAME_COMMAND_STREAM);
 }
 
-std::string name_placeholder(std::string_view key) {
-    const auto *own =
-        std::ranges::find(start_texts, key, [](auto &row) { return std::string_view(row.first); });
-    return own != std::end(start_texts) ? own->second : named_after(key);
+bool name_is_placeholder(std::string_view key, std::string_view text) {
+    return text == start_text(key) || text == named_after(key); // the second in the scripts of jobs
 }
 
 void name_init_variables(name_t &name) {
@@ -161,7 +165,7 @@ void name_init_variables(name_t &name) {
         name_sym_add_put_val(name, key, start_number(key, now));
     name_sym_add_put_val(name, NAME_COMMAND_STREAM, static_cast<std::FILE *>(nullptr));
     for (const char *key : string_variables)
-        name_sym_add_put_val(name, key, name_placeholder(key));
+        name_sym_add_put_val(name, key, start_text(key));
 
     put_all(name, {"login_name", "ktl_capture_user", "current_user", "finalize_user"}, ktl::user_name());
     put_all(name, {"ktl_login_name", "ktl_current_user", "ktl_finalize_user"}, modes_get_user());

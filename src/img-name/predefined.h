@@ -8,8 +8,8 @@ inline constexpr const char *NAME_COMMAND_STREAM = "__var_finalize_cmd_fp__";
 // What capture_path_tmp holds as long as no folder is given.
 inline constexpr const char *NAME_NO_CAPTURE_PATH_TMP = "/capture-path-tmp";
 
-// What a string variable holds as long as nothing is known.
-std::string name_placeholder(std::string_view key);
+// Whether a string variable holds what it does as long as nothing is known.
+bool name_is_placeholder(std::string_view key, std::string_view text);
 void name_init_variables(name_t &name);
 // The outside programs, from the file that all users share; its missing items are added.
 void name_read_global_symbols(name_t &name);

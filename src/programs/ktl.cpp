@@ -22,7 +22,7 @@ int main(int argc, char **argv) {
                                    .log_stdout = choices->log_stdout,
                                    .theme = choices->theme,
                                    .registrations = ktl::register_ktl});
-    ktl_main(*choices, [&] { program.run(); });
+    ktl_main(*choices, [&](const auto &leave) { program.run(leave); });
     for (auto log_counters : {ktl_script_debug_info, ktl_script_item_debug_info, skv_req_debug_info,
                               sym_debug_info, name_debug_info})
         log_counters();

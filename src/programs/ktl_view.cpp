@@ -3,6 +3,7 @@
 
 #include "base/core/log.h"
 #include "base/text/lingo.h"
+#include "common/ktl_home.h"
 #include "gui/scanners/register.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/icon.h"
@@ -87,6 +88,13 @@ int main(int argc, char **argv) {
         return 0;
     }
     std::printf("%s:%d start\n", __FILE__, __LINE__);
+    // The workstation may have folders that the environment does not tell; without them its operator would
+    // pass for a new user.
+    for (int word = 2; word + 1 < argc; word += 2)
+        if (is_among(argv[word], {"-home"}))
+            ktl_set_home(argv[word + 1]);
+        else if (is_among(argv[word], {"-cfg"}))
+            ktl_set_cfg_path(argv[word + 1]);
     ktl::windowed_program program(argc, argv,
                                   {.log_id = "VIEW_LOG_FILE",
                                    .cfg_id = "VIEW_CFG_FILE",

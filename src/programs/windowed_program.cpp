@@ -10,17 +10,21 @@
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/register.h"
 #include "gui/toolkit/icon.h"
-#include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/register.h"
 #include "gui/toolkit/theme.h"
 #include "gui/toolkit/widget.h"
 #include "skv-client/session/skv.h"
 
+#include <X11/Xlib.h>
+
 #ifdef __SANITIZE_ADDRESS__
 // The font library never frees its configuration, which would make every run end as a failure.
 extern "C" [[gnu::weak]] const char *__lsan_default_suppressions() {
     return "leak:libfontconfig.so\n";
+}
+extern "C" [[gnu::weak]] const char *__lsan_default_options() {
+    return "print_suppressions=0";
 }
 #endif
 
@@ -43,8 +47,9 @@ void destroy_windows() {
 } // namespace
 
 windowed_program::windowed_program(int &argc, char **&argv, const program_start &start) {
+    XInitThreads(); // the guard looks at the display too
     ktl_gtk_init(&argc, &argv);
-    guard_.emplace();
+    guard_.emplace([this] { leave_(); });
     register_toolkit();
     register_signals();
     register_script();
@@ -61,7 +66,8 @@ windowed_program::windowed_program(int &argc, char **&argv, const program_start 
         skv_init(start.user_agent);
 }
 
-void windowed_program::run() {
+void windowed_program::run(std::function<void()> leave) {
+    leave_ = std::move(leave);
     if (!global_prop.ktl_exit)
         ktl_gtk_main();
 }

@@ -9,6 +9,7 @@
 
 #include "common/ktl_env.h"
 #include "end_guard.h"
+#include "gui/toolkit/main_thread.h"
 
 #include <functional>
 
@@ -38,10 +39,12 @@ public:
     ~windowed_program();
     windowed_program(const windowed_program &) = delete;
 
-    // The main loop, unless the program has been told to end already.
-    void run();
+    // The main loop, unless the program has been told to end already. `leave` has to end it without a
+    // question when the session ends.
+    void run(std::function<void()> leave = end_main_loops);
 
 private:
+    std::function<void()> leave_ = end_main_loops;
     std::unique_ptr<ktl_env_t> env_;
     std::optional<end_guard> guard_;
 };

@@ -4,7 +4,7 @@
 #include "common/ktl_env.h"
 #include "finalize/create.h"
 #include "finalize/exec.h"
-#include "finalize/selection.h"
+#include "finalize/page_conversion.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_info.h"
 #include "img-list/page_work.h"
@@ -14,6 +14,7 @@
 #include "test-support/pdf_pages.h"
 
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -701,20 +702,24 @@ TEST_F(Finalize, AFullDiskIsAnErrorWhereverItStrikes) {
 
 TEST(RescanRecovery, ConvertsToTheFormatOfTheFirstScan) {
     temp_dir dir;
-    const std::tuple<const char *, const char *, const char *> cases[] = {
+    const std::tuple<const char *, const char *, std::string> cases[] = {
         {"tif", "tiff_compr:lzw+colormode:grayscale",
          " -format tiff -compress lzw  -colorspace gray -depth 8  -define tiff:predictor=1"},
         {"tif", "colormode:lineart+tiff_compr:g4", " -format tiff -compress group4   -monochrome -depth 1 "},
         {"tif", "dpi:300", " -format tiff -compress none  "},
         {"png", "colormode:photo", ""},
-        {"jpg\\\" -write \\\"x", "", "refused"}};
+        {"jpg\\\" -write \\\"x", "", ""}};
     for (auto [extension, settings, options] : cases) {
         write_file(dir / "info",
                    ktl::format("version=2\nstring format \"%s\"\nint format_id 7\nstring settings \"%s\"\n",
                                extension, settings));
-        auto recovery = ktl::finalize::rescan_recovery(dir / "info", "");
-        EXPECT_EQ(recovery ? recovery->options : "refused", options);
+        const auto recovery = ktl::finalize::rescan_recovery(dir / "info", "");
+        EXPECT_EQ(recovery.options, "-define filename:literal=true " + options);
+        EXPECT_EQ(recovery.extension, std::strlen(extension) == 3 ? extension : "");
     }
+    write_tiff(dir / "page", {.bits = 1, .compression = 4});
+    EXPECT_EQ(ktl::finalize::rescan_recovery(dir / "no info", dir / "page").options,
+              "-define filename:literal=true  -format tiff -compress none  ");
 }
 
 } // namespace

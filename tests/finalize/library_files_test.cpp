@@ -99,6 +99,7 @@ std::string pink_press() {
 
 TEST_F(LibraryFiles, EveryImportedImageIsDeliveredInEveryFormat) {
     write_file(root / "press.icc", pink_press());
+    write_file(root / "rgb.icc", std::string(sRGBcolorspace()));
     const texts half_clear = {"-alpha", "set", "-channel", "A",       "-evaluate",
                               "set",    "50%", "+channel", "-define", "png:color-type=6"};
     const std::vector<int> brown = {200, 120, 40}, pale = {227, 187, 147}, grey = {133, 133, 133};
@@ -122,8 +123,14 @@ TEST_F(LibraryFiles, EveryImportedImageIsDeliveredInEveryFormat) {
         {"tif", {"-depth", "16"}, brown, true},
         {"tif", {"-colorspace", "gray", "-depth", "16"}, grey, true},
         {"bmp", {"-define", "bmp:subtype=RGB565"}, {198, 117, 34}, true},
+        {"bmp", {"-profile", root / "rgb.icc"}, brown, true},
         {"png", {"-depth", "16", "-define", "png:bit-depth=16"}, brown, true},
         {"png", {"-type", "palette", "-define", "png:bit-depth=4"}, brown, true},
+        {"png",
+         {"-colorspace", "gray", "-draw", "point 0,0", "-transparent", "black", "-define",
+          "png:color-type=0"},
+         grey},
+        {"tif", {"-define", "quantum:format=signed"}, brown},
         {"tif",
          {"-colorspace", "gray", "-alpha", "set", "-channel", "A", "-evaluate", "set", "50%", "+channel"},
          {194, 194, 194}},
@@ -163,7 +170,7 @@ TEST_F(LibraryFiles, EveryImportedImageIsDeliveredInEveryFormat) {
 TEST_F(LibraryFiles, TiffFilesKeepTheColourProfile) {
     write_file(root / "rgb.icc", std::string(sRGBcolorspace()));
     scanned_job book = new_book();
-    for (const char *extension : {"jpg", "png", "tif"}) {
+    for (const char *extension : {"jpg", "png", "tif", "bmp"}) {
         const std::string scan = root / "scan." + extension;
         ASSERT_EQ(convert({"-size", "240x160", "gradient:red-blue", "-depth", "8", "-profile",
                            root / "rgb.icc", scan}),
@@ -171,7 +178,8 @@ TEST_F(LibraryFiles, TiffFilesKeepTheColourProfile) {
         book.import_page(scan);
     }
     deliver(book, {"tif", "foltif"});
-    for (const char *file : {"tif-1.tif", "tif-2.tif", "tif-3.tif", "foltif.tif[0]", "foltif.tif[1]"}) {
+    for (const char *file :
+         {"tif-1.tif", "tif-2.tif", "tif-3.tif", "tif-4.tif", "foltif.tif[0]", "foltif.tif[1]"}) {
         ASSERT_EQ(convert({book.destination + '/' + file, "icc:" + (root / "kept.icc")}), "") << file;
         EXPECT_EQ(read_file(root / "kept.icc"), sRGBcolorspace()) << file;
     }
@@ -190,7 +198,9 @@ TEST_F(LibraryFiles, APageKeepsItsSizeOnPaperWhenItsAxesDiffer) {
         std::string extension;
         double degrees;
         std::string paper;
-    } cases[] = {{"tif", 0, "96x48"}, {"png", 90, "48x96"}, {"tif", 180, "96x48"}, {"jpg", 270, "48x96"}};
+        bool is_old = false; // an import of which one value was noted for both axes
+    } cases[] = {{"tif", 0, "96x48"}, {"png", 90, "48x96"},  {"tif", 180, "96x48"},    {"jpg", 270, "48x96"},
+                 {"bmp", 0, "96x48"}, {"bmp", 180, "96x48"}, {"tif", 0, "96x48", true}};
     scanned_job book = new_book();
     for (int page = 1; const auto &c : cases) {
         const std::string scan = root / "fax." + c.extension;
@@ -200,6 +210,12 @@ TEST_F(LibraryFiles, APageKeepsItsSizeOnPaperWhenItsAxesDiffer) {
         book.import_page(scan);
         if (c.degrees)
             turn(book, page, c.degrees);
+        if (c.is_old) {
+            const auto store = img_store::open(book.place.capture_path);
+            const auto info = ktl_cfg_open(store->file(page, IMG_DATA_INFO), 0);
+            ktl_cfg_id_set_int(&info->item, "image_y_dpi", 300);
+            ASSERT_EQ(ktl_cfg_write(info.get()), 0);
+        }
         page++;
     }
     deliver(book);
@@ -222,6 +238,17 @@ TEST_F(LibraryFiles, ASlightlyTurnedFaxIsNotDistorted) {
     turn(book, 1, 45);
     deliver(book, {"pdf"});
     EXPECT_EQ(paper_of(book.destination + "/pdf-1.pdf"), "102x102");
+}
+
+// It may be stored with one or four bits a sample, which few programs read.
+TEST_F(LibraryFiles, ASlightlyTurnedPageOfFewColoursIsDeliveredInEveryFormat) {
+    scanned_job book = new_book();
+    for (int page = 1; int bits : {1, 4}) {
+        write_tiff(root / "form.tif", {.width = 400, .height = 300, .bits = bits, .palette = true});
+        book.import_page(root / "form.tif");
+        turn(book, page++, 2.5);
+    }
+    deliver(book);
 }
 
 // The simulated scanner names Group 4 for pages of every kind.
@@ -251,6 +278,39 @@ TEST_F(LibraryFiles, OnlyPagesOfOneBitBecomeGroup4) {
         EXPECT_EQ(identify(book.destination + ktl::format("/preview-%d.jpg", page), "%m"), "JPEG");
         page++;
     }
+}
+
+// How a job stores a changed page does not show.
+TEST_F(LibraryFiles, AChangedPageHasTheCodingThatItsScanNamesOrNone) {
+    const struct {
+        void (*write)(const std::string &, const sample_image &);
+        const char *then, *coding;
+    } cases[] = {{write_png, "", "PNG Zip"},
+                 {write_png, "purged", "PNG Zip"},
+                 {write_png, "copied", "TIFF None"},
+                 {write_tiff, "", "TIFF Group4"},
+                 {write_tiff, "purged", "TIFF Group4"},
+                 {write_tiff, "copied", "TIFF None"}};
+    scanned_job book = new_book();
+    int last = 0;
+    std::map<int, const char *> wanted;
+    for (const auto &[write, then, coding] : cases) {
+        write(root / "scan", {.width = 400, .height = 300, .bits = 1, .compression = 4});
+        book.import_page(root / "scan");
+        turn(book, ++last);
+        const std::unique_ptr<img_store> store = img_store::open(book.place.capture_path);
+        if (*then == 'p') {
+            ASSERT_TRUE(store->purge_versions(last));
+        }
+        if (*then == 'c') {
+            const prepared_pages copy = prepare_duplicate(store->capture(), store->entry(last));
+            ASSERT_EQ(store->add(IMG_MODE_APPEND, 0, copy.pages, img_store::origin::copy), ++last);
+        }
+        wanted[last] = coding;
+    }
+    deliver(book, {"image"});
+    for (auto [page, coding] : wanted)
+        EXPECT_EQ(identify(book.destination + ktl::format("/image-%d.*", page), "%m %C"), coding) << page;
 }
 
 TEST_F(LibraryFiles, TitlesReachTheFilesAsTheyWereTyped) {
@@ -318,6 +378,12 @@ TEST_F(LibraryFiles, TraceLogsCountThePagesAlsoWhereTheNumbersLeaveGaps) {
 TEST_F(LibraryFiles, ADeliveredBookLeavesNoPagesInTheTemporaryFolder) {
     scanned_job book = new_book(2);
     turn(book, 1);
+    for (const char *coding : {"jpeg", "lzw"}) {
+        ASSERT_EQ(convert({"-size", "300x300", "gradient:red-blue", "-compress", coding, "-define",
+                           "tiff:rows-per-strip=16", root / "scan.tif"}),
+                  "");
+        book.import_page(root / "scan.tif");
+    }
     deliver(book);
     for (const std::string &name : names_in(KTL_ENV->path_tmp + '/' + book.id))
         EXPECT_THAT(name, testing::AnyOf(testing::StartsWith("info/"), testing::StartsWith("log/"),

@@ -100,6 +100,11 @@ TEST(ImgLine, ConvertsPixels) {
     bytes bits = {0b10100000, 0b01000000}, out(11, 99);
     tvk_img_bit_to_gray(bits.data(), out.data(), 0, 255, 10);
     EXPECT_EQ(out, (bytes{0, 255, 0, 255, 255, 255, 255, 255, 255, 0, 99}));
+    bytes again(3, 99);
+    tvk_img_gray_to_bit(out.data(), again.data(), 0, 10);
+    EXPECT_EQ(again, (bytes{0b10100000, 0b01000000, 99}));
+    tvk_img_gray_to_bit(out.data(), again.data(), 255, 10);
+    EXPECT_EQ(again, (bytes{0b01011111, 0b10000000, 99}));
     bytes line = {1, 2, 3, 4, 5, 6, 7};
     tvk_img_bgr_to_rgb(line.data(), 2);
     EXPECT_EQ(line, (bytes{3, 2, 1, 6, 5, 4, 7}));

@@ -28,6 +28,7 @@ const sample_file samples[] = {
     {"bitonal tiff", write_tiff, {.bits = 1}},
     {"inverted grey tiff", write_tiff, {.bits = 8, .zero_is_white = true}},
     {"16-bit tiff", write_tiff, {.bits = 16}},
+    {"two-colour tiff", write_tiff, {.bits = 1, .palette = true}},
     {"palette tiff", write_tiff, {.bits = 8, .palette = true, .tile = 16}},
     {"tiff in planes", write_tiff, {.rows_per_strip = 5, .planar_separate = true}},
     {"tiff with alpha", write_tiff, {.alpha = true}},
@@ -159,8 +160,8 @@ TEST(Load, AStoppedRunIsSilentAndFreesTheLoader) {
 TEST(Pyramid, APartLooksAsItDoesInTheWhole) {
     temp_dir dir;
     write_pnm(dir / "page", {.width = 1101, .height = 1050});
-    pyramid page(tvk_load_image(dir / "page"));
-    for (double width : {130.0, 700.0, 3000.0}) {
+    pyramid page(tvk_load_image(dir / "page"), true);
+    for (double width : {3000.0, 700.0, 130.0}) {
         std::uint8_t whole[40][40][3], part[10][10][3];
         page.draw(width, width, {.m = **whole, .bpl = 120, .x = 50, .y = 20, .w = 40, .h = 40});
         page.draw(width, width, {.m = **part, .bpl = 30, .x = 73, .y = 31, .w = 10, .h = 10});

@@ -196,6 +196,19 @@ TEST_F(Store, ASideThatWasScannedAgainStaysWithTheOther) {
     EXPECT_EQ(reopened(), "3F 3B");
 }
 
+TEST_F(Store, APagePutBackBesideTheSheetThatTookItsPlaceIsReplacedAlone) {
+    const img_page_data_t sheets[] = {job.page("1F"), job.page("1B"), job.page("2F"),
+                                      job.page("2B"), job.page("3F"), job.page("3B")};
+    const auto add = [&](int mode, std::size_t first) {
+        return store->add(mode, 1, std::span(sheets).subspan(first, 2), img_store::origin::scan);
+    };
+    ASSERT_TRUE(add(IMG_MODE_APPEND, 0) && store->remove(1) && add(IMG_MODE_REPLACE, 2));
+    ASSERT_TRUE(store->insert_deleted(store->deleted_place()));
+    EXPECT_EQ(words_of(*store), "1F 2F 2B");
+    ASSERT_TRUE(add(IMG_MODE_REPLACE, 4));
+    EXPECT_EQ(reopened(), "3F 3B 2F 2B");
+}
+
 TEST_F(Store, ASheetPassesOnPageByPageWhatItsPagesHad) {
     const img_page_data_t old[] = {job.page("1F"), job.page("1B"), job.page("2")};
     ASSERT_TRUE(store->add(IMG_MODE_APPEND, 0, std::span(old).first(2), img_store::origin::scan)

@@ -1,3 +1,5 @@
+#include "folpdf/srgb_profile.h"
+#include "image/load/tvk_img_load.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_info.h"
 #include "img-list/page_work.h"
@@ -5,12 +7,25 @@
 #include "test-images/images.h"
 #include "test-pages/capture_folder.h"
 
+#include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
 
 using namespace ktl::test;
 
 namespace {
+
+std::vector<int> pixel_of(const tvk_img_t &image, int x, int y) {
+    const std::uint8_t *pixel = &image.imgMemory[y * image.imgBpl + x * image.imgBpp / 8];
+    return image.imgBpp == 8 ? std::vector<int>(3, *pixel) : std::vector<int>(pixel, pixel + 3);
+}
+
+int compression_of(const std::string &file) {
+    tiff_ptr tiff(tvk_TIFFOpen(file, "r"));
+    std::uint16_t compression = 0;
+    TIFFGetField(tiff.get(), TIFFTAG_COMPRESSION, &compression);
+    return compression;
+}
 
 class PageWork : public testing::Test {
 protected:
@@ -117,6 +132,120 @@ TEST_F(PageWork, SplitsAndTurnsWithoutLoss) {
     EXPECT_EQ(store->entry(1).format, IMG_TYPE_PNG);
 }
 
+// The same pixels in another place, whatever the file was and however its parts lie.
+TEST_F(PageWork, RightAnglesAndAreasMoveEveryPixel) {
+    const struct {
+        void (*write)(const std::string &, const sample_image &);
+        sample_image image;
+        int stored; // the compression
+    } files[] = {{write_jpeg, {}, COMPRESSION_NONE},
+                 {write_jpeg, {.bits = 8}, COMPRESSION_NONE},
+                 {write_tiff, {.bits = 1, .compression = COMPRESSION_CCITTFAX4}, COMPRESSION_CCITTFAX4},
+                 {write_tiff, {.bits = 1, .zero_is_white = true}, COMPRESSION_CCITTFAX4},
+                 {write_tiff, {.bits = 2, .zero_is_white = true}, COMPRESSION_NONE},
+                 {write_tiff, {.compression = COMPRESSION_LZW, .predictor = 2}, COMPRESSION_NONE},
+                 {write_tiff, {.bits = 8, .compression = COMPRESSION_ADOBE_DEFLATE}, COMPRESSION_NONE},
+                 {write_tiff, {.compression = COMPRESSION_JPEG}, COMPRESSION_NONE},
+                 {write_png, {.width = 1500, .height = 9}, COMPRESSION_NONE},
+                 {write_png, {.bits = 8, .palette = true}, COMPRESSION_NONE},
+                 {write_pnm, {.bits = 1}, COMPRESSION_CCITTFAX4}};
+    for (const auto &file : files) {
+        SCOPED_TRACE(testing::Message() << "file " << &file - files);
+        file.write(source, file.image);
+        const int place = add(prepare_import(job.capture, source, stop));
+        const auto before = tvk_load_image(source);
+        const int width = before->imgWidth, height = before->imgHeight;
+        const std::vector<tool_area_t> parts = {{.x = 3, .y = 1, .w = width / 2, .h = height - 4},
+                                                {.x = width / 2, .w = width, .h = height}};
+        for (const auto &[areas, degrees] : {std::pair(std::vector<tool_area_t>(), 90.0),
+                                             {{}, 180.0},
+                                             {{}, -90.0},
+                                             {parts, 0.0},
+                                             {parts, 270.0}}) {
+            SCOPED_TRACE(testing::Message() << areas.size() << " areas, " << degrees);
+            const prepared_pages changed =
+                prepare_rescan(job.capture, store->entry(place), areas, degrees, stop);
+            ASSERT_EQ(changed.error, "");
+            ASSERT_EQ(changed.pages.size(), std::max<std::size_t>(areas.size(), 1));
+            for (std::size_t i = 0; i < changed.pages.size(); i++) {
+                const tool_area_t area = areas.empty() ? tool_area_t{.w = width, .h = height} : areas[i];
+                const int w = std::min(area.w, width - area.x), h = area.h;
+                const std::string image = *changed.pages[i][1].file;
+                EXPECT_EQ(compression_of(image), file.stored);
+                const auto after = tvk_load_image(image);
+                ASSERT_EQ(std::pair(after->imgWidth, after->imgHeight),
+                          degrees == 0 || degrees == 180 ? std::pair(w, h) : std::pair(h, w));
+                int wrong = 0;
+                for (int y = 0; y < h; y++)
+                    for (int x = 0; x < w; x++) {
+                        const auto [to_x, to_y] = degrees == 0     ? std::pair(x, y)
+                                                  : degrees == 90  ? std::pair(h - 1 - y, x)
+                                                  : degrees == 180 ? std::pair(w - 1 - x, h - 1 - y)
+                                                                   : std::pair(y, w - 1 - x);
+                        wrong += pixel_of(*after, to_x, to_y) != pixel_of(*before, area.x + x, area.y + y);
+                    }
+                EXPECT_EQ(wrong, 0);
+            }
+        }
+    }
+}
+
+TEST_F(PageWork, AChangedPageKeepsWhatItsFileTells) {
+    write_tiff(source, {.dpi = 0, .compression = COMPRESSION_LZW});
+    const std::string profile(sRGBcolorspace());
+    {
+        tiff_ptr tiff(tvk_TIFFOpen(source, "r+"));
+        TIFFSetField(tiff.get(), TIFFTAG_RESOLUTIONUNIT, RESUNIT_CENTIMETER);
+        TIFFSetField(tiff.get(), TIFFTAG_XRESOLUTION, 100.0);
+        TIFFSetField(tiff.get(), TIFFTAG_YRESOLUTION, 50.0);
+        TIFFSetField(tiff.get(), TIFFTAG_IMAGEDESCRIPTION, "Map of 1790");
+        TIFFSetField(tiff.get(), TIFFTAG_ICCPROFILE, std::uint32_t(profile.size()), profile.data());
+        ASSERT_TRUE(TIFFRewriteDirectory(tiff.get()));
+    }
+    ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
+    for (const double degrees : {90.0, 180.0}) {
+        const prepared_pages turned = prepare_rescan(job.capture, store->entry(1), {}, degrees, stop);
+        tiff_ptr tiff(tvk_TIFFOpen(*turned.pages.at(0).at(1).file, "r"));
+        float across = 0, down = 0;
+        const char *description = nullptr, *icc = nullptr;
+        std::uint32_t size = 0;
+        TIFFGetField(tiff.get(), TIFFTAG_XRESOLUTION, &across);
+        TIFFGetField(tiff.get(), TIFFTAG_YRESOLUTION, &down);
+        EXPECT_EQ(std::pair(across, down), degrees == 90 ? std::pair(127.F, 254.F) : std::pair(254.F, 127.F));
+        ASSERT_TRUE(TIFFGetField(tiff.get(), TIFFTAG_IMAGEDESCRIPTION, &description));
+        EXPECT_STREQ(description, "Map of 1790");
+        ASSERT_TRUE(TIFFGetField(tiff.get(), TIFFTAG_ICCPROFILE, &size, &icc));
+        EXPECT_TRUE(std::string(icc, size) == profile);
+    }
+}
+
+// The scanner's connection broke, or its disk was full. A grey rest must not pass for the page.
+TEST_F(PageWork, AJpegThatEndsEarlyIsNotChanged) {
+    write_jpeg(source, {.width = 300, .height = 300});
+    const std::string jpeg = read_file(source), cut = jpeg.substr(0, jpeg.size() / 2);
+    write_tiff(source, {.width = 300, .height = 300, .compression = COMPRESSION_JPEG});
+    {
+        tiff_ptr whole(tvk_TIFFOpen(source, "r"));
+        std::vector<char> strip(TIFFRawStripSize(whole.get(), 0));
+        ASSERT_EQ(TIFFReadRawStrip(whole.get(), 0, strip.data(), tmsize_t(strip.size())), strip.size());
+        whole.reset(tvk_TIFFOpen(source, "r+"));
+        ASSERT_EQ(TIFFWriteRawStrip(whole.get(), 0, strip.data(), tmsize_t(strip.size() / 2)),
+                  strip.size() / 2);
+        ASSERT_TRUE(TIFFRewriteDirectory(whole.get()));
+    }
+    for (const std::string &file : {cut, read_file(source)}) {
+        img_page_data_t page = job.page("");
+        page[1].file = job.file(file);
+        const int place = store_page(*store, page);
+        for (const double degrees : {0.0, 90.0, 3.0})
+            EXPECT_EQ(prepare_rescan(job.capture, store->entry(place), {}, degrees, stop).error,
+                      "The image cannot be read")
+                << degrees << file.substr(0, 2);
+        write_file(source, file);
+        EXPECT_EQ(prepare_import(job.capture, source, stop).error, "The image cannot be read");
+    }
+}
+
 TEST_F(PageWork, ASlightTurnGivesWhiteCorners) {
     write_png(source, {.width = 120, .height = 80});
     ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
@@ -145,6 +274,18 @@ TEST_F(PageWork, ARescanThatFailsSaysSo) {
     }
     EXPECT_NE(error, "");
     EXPECT_TRUE(left_nothing());
+}
+
+// Finalize delivers such a copy as it lies.
+TEST_F(PageWork, ACopyOfATurnedLineartPageIsNotCompressed) {
+    write_tiff(source, {.height = 48, .bits = 1, .compression = COMPRESSION_CCITTFAX4});
+    ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
+    ASSERT_EQ(add(prepare_rescan(job.capture, store->entry(1), {}, 90, stop), IMG_MODE_VIRTUAL_RESCAN, 1), 1);
+    ASSERT_EQ(add(prepare_duplicate(job.capture, store->entry(1))), 2);
+    EXPECT_EQ(compression_of(store->file(2, IMG_DATA_IMAGE)), COMPRESSION_NONE);
+    const auto turned = tvk_load_image(store->file(1, IMG_DATA_IMAGE)),
+               copy = tvk_load_image(store->file(2, IMG_DATA_IMAGE));
+    EXPECT_EQ(std::memcmp(turned->imgMemory.get(), copy->imgMemory.get(), turned->imgMemSize), 0);
 }
 
 TEST_F(PageWork, DuplicatesPagesAndPlaceholders) {

@@ -131,7 +131,9 @@ TEST(PageInfo, FillsVariablesAndRecord) {
 
 TEST(PageInfo, AnImportedPageHasNothingOfTheScanBefore) {
     environment env;
-    script_file script("init { string dpi_of_job; int counter; } exec { counter = counter + 1; }");
+    script_file script(
+        R"(init { string dpi_of_job; int counter; string firmware_version = "firmware-version"; }
+        exec { counter = counter + 1; })");
     name_set_capture_path(*script.name, script.dir.path());
     name_sym_put_val(*script.name, "docsize", "typed");
     name_sym_put_val(*script.name, "dpi_of_job", "400");

@@ -1,10 +1,13 @@
 // The programs as an operator starts and leaves them.
 #include "running_program.h"
 
+#include "base/core/log.h"
 #include "finalize/queue_owner.h"
 #include "test-finalize/scanned_job.h"
 #include "test-gui/gui_test.h"
 #include "test-share/share.h"
+
+#include <thread>
 
 using namespace ktl::test;
 
@@ -33,6 +36,44 @@ TEST_F(KtlProgram, ShowsItsNoticeAndThenItsWindow) {
     ASSERT_TRUE(notice) << ktl.result().output;
     ask_to_close(notice);
     EXPECT_TRUE(await(ktl, "^Ketterly$")) << ktl.result().output;
+}
+
+// The next start would ask what becomes of the log.
+TEST_F(KtlProgram, OnlyAKillIsACrash) {
+    const std::string data = env.home / "data", log = data + "/.Skarvel 6.00/log/scan.log";
+    ASSERT_EQ(run_tool({"ktl", "-home", data, "-cfg", data, "-print-err-msg"}).status, 0);
+    for (const auto &[signal, crashes] : {std::pair("TERM", 0), {"HUP", 0}, {"KILL", 1}}) {
+        const running_program ktl(env.home.path(), {"ktl", "-home", data, "-cfg", data, "-tvk"});
+        const std::string window = std::to_string(await(ktl, "^Ketterly$"));
+        const std::string pid = run_tool({"/usr/bin/xdotool", "getwindowpid", window}).output;
+        ASSERT_EQ(run_tool({"/bin/kill", std::string("-") + signal, std::to_string(std::stoi(pid))}).status,
+                  0);
+        ASSERT_TRUE(wait_until([&] { return ktl.has_ended(); }));
+        EXPECT_EQ(LogCheckCrash(log), crashes) << signal;
+    }
+}
+
+TEST_F(KtlProgram, ALogoutThatTakesTheScreenAwayIsNoCrash) {
+    const std::string data = env.home / "data", log = data + "/.Skarvel 6.00/log/scan.log";
+    const std::string number = env.home / "display";
+    ASSERT_EQ(run_tool({"ktl", "-home", data, "-cfg", data, "-print-err-msg"}).status, 0);
+    ktl::stop_flag logout;
+    const auto screen = std::async(std::launch::async, [&] {
+        return ktl::run_child({"sh", "-c", "exec Xvfb -displayfd 3 -nolisten tcp -extension GLX 3>" + number},
+                              {}, &logout);
+    });
+    ASSERT_TRUE(wait_until([&] { return file_exists(number) && read_file(number).ends_with('\n'); }));
+    const std::jthread user([&] {
+        while (!file_exists(log) || read_file(log).find("Pre job mode") == std::string::npos)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        logout.set();
+    });
+    // Not as a running_program: GDK's warnings, which are many then, would end it.
+    const std::string display = std::to_string(std::stoi(read_file(number)));
+    EXPECT_TRUE(ktl::run_child({KTL_BIN_DIR "/ktl", "-home", data, "-cfg", data, "-tvk"}, {}, nullptr,
+                               {"DISPLAY=:" + display})
+                    .ok());
+    EXPECT_EQ(LogCheckCrash(log), 0);
 }
 
 // Its process stays, held by the system, until the server answers. Nobody has to wait for that.
@@ -66,7 +107,7 @@ TEST_F(KtlProgram, TheQueueCanBeLeftWhileItsWorkerHangs) {
     write_file(go, "");
     ask_to_close(window);
     EXPECT_TRUE(wait_until([&] {
-        xdotool({"key", "Return"}); // yes, as soon as it asks
+        xdotool({"key", "alt+y"}); // as soon as it asks
         return windows_titled("^Finalize$").empty();
     }));
     EXPECT_TRUE(finalize_queue_owner().take()) << "its lock has gone with it";

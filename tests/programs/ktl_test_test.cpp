@@ -231,6 +231,16 @@ TEST_F(HarnessWindow, TheViewerReloadsTheFileOfItsCommandLine) {
     EXPECT_EQ(program.result().status, 0);
 }
 
+TEST_F(HarnessWindow, TheViewerWorksInTheFoldersThatItIsGiven) {
+    write_jpeg(dir / "page.jpg");
+    const temp_dir other;
+    std::filesystem::create_directory(other / ".Skarvel 6.00");
+    std::filesystem::copy(env.home / ".Skarvel 6.00/cfg", other / ".Skarvel 6.00/cfg",
+                          std::filesystem::copy_options::recursive); // or it would greet a new user
+    open_and_close({"ktl-view", "page.jpg", "-home", other.path(), "-cfg", other.path()}, "KtlView 0.5");
+    EXPECT_THAT(read_file(other / ".Skarvel 6.00/log/view.log"), HasSubstr("->page.jpg<-"));
+}
+
 INSTANTIATE_TEST_SUITE_P(Words, HarnessWindow,
                          testing::ValuesIn(std::vector<window_case>{
                              {{"job", "-job-browser"}, "Job Browser"},

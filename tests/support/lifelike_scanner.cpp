@@ -191,7 +191,8 @@ void lifelike_scanner::set_in_use(int openings) {
 }
 
 void lifelike_scanner::let_colleague_in() {
-    rest_.reset();
+    if (!keeps_half)
+        rest_.reset();
     if (colleague_ == colleague::none)
         return;
     settings_ = first_settings;
@@ -284,6 +285,8 @@ std::string lifelike_scanner::set_all(const std::vector<std::string> &items) {
         else
             setting->second = value;
     }
+    if (!is_on("splitting", "auto"))
+        rest_.reset();
     return status;
 }
 

@@ -50,6 +50,8 @@ public:
     // Replies that tell the number of images: none, the first of a sheet, or each.
     enum class images_line { never, first, always };
     std::atomic<images_line> tells_images{images_line::first};
+    // The other half of a split sheet outlasts the session, until the scanner is told not to split.
+    std::atomic<bool> keeps_half{false};
     std::atomic<bool> is_another{false}; // one with another hardware address answers in its place
 
     // --- For the test

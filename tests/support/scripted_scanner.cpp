@@ -94,12 +94,12 @@ scripted_scanner::~scripted_scanner() {
         ending_ = true;
         changed_.notify_all();
         ::shutdown(listener_.get(), SHUT_RDWR);
-        for (const unique_fd &connection : connections_)
-            ::shutdown(connection.get(), SHUT_RDWR);
+        for (const connection &client : connections_)
+            ::shutdown(client.socket.get(), SHUT_RDWR);
     }
     server_.join();
-    for (std::thread &thread : threads_)
-        thread.join();
+    for (connection &client : connections_)
+        client.thread.join();
 }
 
 void scripted_scanner::on(const std::string &path, std::vector<scripted_reply> replies) {
@@ -117,8 +117,8 @@ void scripted_scanner::switch_on(bool on) {
         return;
     }
     ::shutdown(listener_.get(), SHUT_RDWR);
-    for (const unique_fd &connection : connections_)
-        ::shutdown(connection.get(), SHUT_RDWR);
+    for (const connection &client : connections_)
+        ::shutdown(client.socket.get(), SHUT_RDWR);
 }
 
 std::vector<std::string> scripted_scanner::requests() {
@@ -139,21 +139,27 @@ bool scripted_scanner::wait_for_requests(std::size_t count) {
 
 void scripted_scanner::serve() {
     for (;;) {
-        unique_fd connection(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        unique_fd socket(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
         std::unique_lock lock(mutex_);
-        if (!connection)
+        if (!socket)
             changed_.wait(lock, [this] { return on_ || ending_; });
         if (ending_)
             return;
-        if (!connection || !on_)
+        if (!socket || !on_)
             continue;
-        const int fd = connection.get();
-        connections_.push_back(std::move(connection));
-        threads_.emplace_back([this, fd] { answer(fd); });
+        std::erase_if(connections_, [](connection &client) { // thousands would use up the address space
+            if (client.socket)
+                return false;
+            client.thread.join();
+            return true;
+        });
+        connection &client = connections_.emplace_back(std::move(socket));
+        client.thread = std::thread([this, &client] { answer(client); });
     }
 }
 
-void scripted_scanner::answer(int fd) {
+void scripted_scanner::answer(connection &client) {
+    const int fd = client.socket.get();
     const std::string request = receive_request(fd);
     scripted_reply reply;
     if (!request.empty()) {
@@ -181,7 +187,7 @@ void scripted_scanner::answer(int fd) {
         const linger now{1, 0};
         ::setsockopt(fd, SOL_SOCKET, SO_LINGER, &now, sizeof now);
     }
-    std::erase_if(connections_, [fd](const unique_fd &connection) { return connection.get() == fd; });
+    client.socket.reset();
 }
 
 std::optional<scripted_reply> scripted_scanner::next_reply(std::string_view target) {

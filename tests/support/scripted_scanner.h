@@ -56,8 +56,13 @@ public:
     bool wait_for_requests(std::size_t count);
 
 private:
+    struct connection {
+        unique_fd socket; // empty when it has ended
+        std::thread thread{};
+    };
+
     void serve();
-    void answer(int fd);
+    void answer(connection &client);
     std::optional<scripted_reply> next_reply(std::string_view target);
 
     const std::function<scripted_reply(const std::string &target)> otherwise_;
@@ -68,8 +73,7 @@ private:
     bool ending_ = false, on_ = true;
     std::map<std::string, std::vector<scripted_reply>> script_;
     std::vector<std::string> requests_;
-    std::list<unique_fd> connections_; // the open ones
-    std::vector<std::thread> threads_;
+    std::list<connection> connections_;
     std::thread server_;
 };
 

@@ -294,7 +294,6 @@ TEST_F(ExamplesInTheWindow, AViewHasItsSidebarAndMenu) {
         click(browser, "Select");
     });
     ktl_script_signal_send("signal-ktl-select-user-view");
-    click(station.ktl->m.sidebarBox, "handle");
     for (const example &each : examples("gui")) {
         if (each.wants.contains("shows")) {
             EXPECT_TRUE(find(station.window, each.wants.at("shows")));

@@ -114,8 +114,10 @@ TEST_F(Installation, HoldsTheProgramsAndTheManualButNothingOfTheTests) {
                                               "folpdf", "foltif", "ktl", "ktl-copy", "ktl-pdfimages",
                                               "ktl-test", "ktl-view", "lingo", "setup", "skv", "skv-srv",
                                               "xmp-stamp", "ktl-call.sh", "policy.xml"));
-    EXPECT_THAT(names_in(root), testing::UnorderedElementsAre("bin", "job-templates", "lib", "scripte",
-                                                              "share", "templates"));
+    EXPECT_THAT(names_in(root), testing::UnorderedElementsAre("bin", "config", "job-templates", "lib",
+                                                              "scripte", "share", "templates"));
+    EXPECT_THAT(read_file(root + "/share/applications/ketterly.desktop"),
+                testing::HasSubstr("Exec=\"" + (place / "first/bin/ktl") + "\"\n"));
     EXPECT_TRUE(run_tool({"/usr/bin/pdftotext", root + "/share/ktl/Ketterly Manual.pdf", "-"}).says("umask"));
     EXPECT_TRUE(run_tool({"/usr/bin/pdftotext", root + "/share/ktl/doc/lingo.pdf", "-"}).says("Alt+M"));
 }

@@ -94,6 +94,21 @@ signal-exit
                 testing::ContainsRegex("Pages: +3\n"));
 }
 
+TEST_F(Workstation, TheFirstStartShowsOneWindowOnTheWholeScreen) {
+    ktl::stop_flag stop;
+    auto manager = std::async(std::launch::async, [&] { return ktl::run_child({"jwm"}, {}, &stop); });
+    std::string windows;
+    EXPECT_TRUE(kill_when(command("", {}), [&] {
+        if (windows.find("Geometry: 13") == std::string::npos)
+            windows = run_tool({"/usr/bin/xdotool", "search", "--onlyvisible", "--name",
+                                "^(Ketterly|Finalize)$", "getwindowgeometry", "%@"})
+                          .output;
+        return windows.find("Geometry: 13") != std::string::npos;
+    })) << windows;
+    EXPECT_EQ(windows.find("Window", 1), std::string::npos) << windows;
+    stop.set();
+}
+
 TEST_F(Workstation, KilledInABatchItKeepsThePagesThatItHad) {
     // The fourth scan begins when the second page is in the job.
     auto scans = [&] {

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <functional>
 #include <future>
 #include <netdb.h>
 #include <netinet/tcp.h>
@@ -75,8 +76,8 @@ lookup_result look_up(const std::string &host) {
     return result;
 }
 
-// The resolver cannot be interrupted, so it works on a thread that a stop leaves behind.
-lookup_result look_up(const std::string &host, const ktl::stop_flag &stop) {
+// The resolver cannot be interrupted, so it works on a thread that is left behind when nobody waits any more.
+lookup_result look_up(const std::string &host, const std::function<bool()> &is_over) {
     lookup_result dotted;
     if (::inet_pton(AF_INET, host.c_str(), &dotted.address) == 1)
         return dotted;
@@ -84,7 +85,7 @@ lookup_result look_up(const std::string &host, const ktl::stop_flag &stop) {
     auto answer = task.get_future();
     std::thread(std::move(task)).detach();
     while (answer.wait_for(SLICE) != std::future_status::ready)
-        if (stop.is_set())
+        if (is_over())
             return {EAI_INTR, {}};
     return answer.get();
 }
@@ -331,7 +332,8 @@ int prepare_socket(tvk_inet_t &inet, sockaddr_in &peer) {
         return INET_NO_HOST;
     }
     LogPrint(1, "get_scocket_ipv4: host >%s<\n", inet.host.c_str());
-    const auto [error, address] = look_up(inet.host, *inet.stop);
+    const auto [error, address] = look_up(
+        inet.host, [&inet] { return inet.stop->is_set() || clock_type::now() >= inet.deadline.load(); });
     if (error != 0) {
         LogPrint(1, "get_scocket_ipv4: ERROR gethostbyname errno=%d\n", error);
         LogPrint(1, "%s\n", inet.host.c_str());
@@ -411,7 +413,7 @@ const std::string &tvk_inet_get_local_ip() {
 }
 
 std::optional<std::string> tvk_inet_get_ip(cstr host, const ktl::stop_flag &stop) {
-    const auto [error, address] = look_up(host.str(), stop);
+    const auto [error, address] = look_up(host.str(), [&stop] { return stop.is_set(); });
     return error == 0 ? std::optional(to_dotted(address)) : std::nullopt;
 }
 

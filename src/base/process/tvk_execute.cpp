@@ -44,14 +44,17 @@ pid_t start(spawn_func *spawn, const std::vector<std::string> &argv) {
 
 } // namespace
 
-int tvk_execute(const std::vector<std::string> &argv) {
+int tvk_execute(const std::vector<std::string> &argv, std::function<void()> failed) {
     pid_t pid = start(posix_spawnp, argv);
     if (pid < 0)
         return -1;
     // Somebody has to take the exit status, or the ended program stays in the process table.
-    std::thread([pid] {
-        while (::waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
+    std::thread([pid, failed = std::move(failed)] {
+        int status = 0;
+        while (::waitpid(pid, &status, 0) < 0 && errno == EINTR) {
         }
+        if (status != 0 && failed)
+            failed();
     }).detach();
     return 0;
 }

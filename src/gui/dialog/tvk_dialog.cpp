@@ -139,7 +139,7 @@ static void tvk_dialog_init(TvkDialog *self) {
     m.icon_separator = gtk_vseparator_new();
     m.user_area = with_border(gtk_vbox_new(TRUE, 5), 10);
     for (GtkWidget **row : {&m.button_area, &m.button_area2, &m.button_area3})
-        *row = with_border(gtk_hbox_new(TRUE, 5), 2);
+        *row = with_border(gtk_hbox_new(FALSE, 5), 2);
     GtkWidget *buttons = ktl::column({m.button_area, m.button_area2, m.button_area3}, 5);
     GtkWidget *at_right = gtk_alignment_new(1, 0.5, 0, 0); // as in the message boxes and the choosers
     gtk_alignment_set_padding(GTK_ALIGNMENT(at_right), 3, 3, 6, 6);
@@ -241,6 +241,7 @@ void tvk_dialog_cancel(TvkDialog *dialog, int response) {
 bool tvk_dialog_check_discard(TvkDialog *dialog) {
     return !dialog->m.changed
            || tvk_status_yes_no(GTK_WIDGET(dialog), icon_get("dlg_warning"),
-                                lingo_get_string("common", "Discard changes Y/N ?"))
+                                lingo_get_string("common", "Discard changes Y/N ?"), TVK_ANSWER_NO,
+                                TVK_ANSWER_NO)
                   == TVK_ANSWER_YES;
 }

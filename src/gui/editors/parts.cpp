@@ -243,7 +243,8 @@ std::string entry_text(GtkWidget *entry) {
 
 bool confirm_discard(GtkWidget *parent) {
     return tvk_status_yes_no(parent, icon_get("dlg_warning"),
-                             lingo_get_string("common", "Discard changes Y/N ?"))
+                             lingo_get_string("common", "Discard changes Y/N ?"), TVK_ANSWER_NO,
+                             TVK_ANSWER_NO)
            == TVK_ANSWER_YES;
 }
 

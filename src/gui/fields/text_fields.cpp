@@ -52,8 +52,7 @@ bool fill_entry(ScrCfg *field, ktl_script_item_t &item) {
     int max = length > 0 ? length : ktl_script_get_int(item, "max", 0);
     if (max < 1)
         max = 1024;
-    scr_cfg_add_entry(field, item, gtk_entry_new(), [field, min, max](std::string text) {
-        std::erase_if(text, [](char c) { return c == '\r' || c == '\n'; });
+    scr_cfg_add_entry(field, item, gtk_entry_new(), [field, min, max](const std::string &text) {
         scr_cfg_set_val(field, text);
         if (field->m.typ != SCR_CFG_TYP_INT && min != 0) {
             field->m.length_ok = characters(field) >= min;
@@ -244,7 +243,7 @@ void scr_cfg_add_entry(ScrCfg *field, const ktl_script_item_t &item, GtkWidget *
     gtk_entry_set_invisible_char(GTK_ENTRY(entry), '*');
     gtk_entry_set_visibility(GTK_ENTRY(entry),
                              ktl_script_get_int(item, "visibility", field->m.typ != SCR_CFG_TYP_CRYPT));
-    ktl::connect(entry, "changed", field, [entry, typed] { typed(gtk_entry_get_text(GTK_ENTRY(entry))); });
+    ktl::connect(entry, "changed", field, [entry, typed] { typed(ktl::line_in(entry)); });
     scr_cfg_on_value(field, [field](std::string value) { set_text(field, value); });
     scr_cfg_on_remote(field, item, [field](cstr text) { set_text(field, text); });
 }

@@ -371,7 +371,7 @@ void refresh(TvkImgMng &self, bool reload) {
     }
     for (int place = m.first; GtkWidget * cell : m.cells) {
         if (reload || place > count(self))
-            tvk_img_view_clear(cell);
+            tvk_img_view_clear(cell, count(self) ? m.next_page_hint : m.first_page_hint);
         if (place <= count(self)) {
             const std::string name = m.names->display_name(place);
             tvk_img_view_show(cell, {m.store->capture(), m.store->entry(place), name, !m.locked,
@@ -434,6 +434,13 @@ GtkWidget *tvk_img_mng_new(int x, int y) {
 
 void tvk_img_mng_on_change(GtkWidget *widget, std::function<void()> changed) {
     manager(widget).m.on_change = std::move(changed);
+}
+
+void tvk_img_mng_set_hints(GtkWidget *widget, cstr first_page, cstr next_page) {
+    auto &m = manager(widget).m;
+    m.first_page_hint = first_page.str();
+    m.next_page_hint = next_page.str();
+    refresh(manager(widget));
 }
 
 void tvk_img_mng_set_status_func(GtkWidget *widget, status_func_t func) {

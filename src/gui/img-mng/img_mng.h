@@ -17,6 +17,8 @@ GType tvk_img_mng_get_type();
 GtkWidget *tvk_img_mng_new(int x, int y);
 // Told when pages came, went or moved, and when their content or what is typed for them changed.
 void tvk_img_mng_on_change(GtkWidget *widget, std::function<void()> changed);
+// What the views without a page say: while there is none at all, and behind the last one.
+void tvk_img_mng_set_hints(GtkWidget *widget, cstr first_page, cstr next_page);
 // Also for its views.
 void tvk_img_mng_set_status_func(GtkWidget *widget, status_func_t func);
 // Takes over the environment's display direction and the side of the scroll bar.

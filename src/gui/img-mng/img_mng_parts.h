@@ -31,6 +31,7 @@ struct TvkImgMng {
         int first = 1;              // the place in the first cell
         int current = 0;            // 0 without pages
         std::array<int, 4> found{}; // where each kind of search stands
+        std::string first_page_hint, next_page_hint;
 
         // Storing
         int mode = IMG_MODE_APPEND;

@@ -12,8 +12,6 @@
 #include "gui/toolkit/file_sel.h"
 #include "gui/view/view.h"
 
-#include <gdk/gdkkeysyms.h>
-
 namespace ktl::img_mng {
 
 namespace {
@@ -30,14 +28,6 @@ constexpr trans_str_id_t tab_names[] = {{"viewer", IMG_VIEW_VIEWER},
                                         {"properties", IMG_VIEW_PROPERTIES},
                                         {"text", IMG_VIEW_TEXT},
                                         {"message", IMG_VIEW_MESSAGE}};
-
-constexpr struct {
-    const char *signal, *icon;
-    double degrees;
-    unsigned key; // with Shift and Alt, beside Alt and an arrow, which goes to another page
-} turns[] = {{"signal-img-mng-turn-left", "rot270", 270, GDK_KEY_Left},
-             {"signal-img-mng-turn-right", "rot90", 90, GDK_KEY_Right},
-             {"signal-img-mng-turn-180", "rot180", 180, GDK_KEY_Down}};
 
 int script_signal_img_mng_job_changed(TvkImgMng &self, const script_signal_call_t &call) {
     const bool opened = open_job(self, script_module_get_job_capture_path(0));
@@ -212,17 +202,8 @@ void add_signals(TvkImgMng &self) {
         for (const char *name : {"signal-ktl-virtual-rescan-confirm", "signal-ktl-virtual-rescan"})
             add(name,
                 [&self](cstr msg) { return rescan_page(self, true, degrees_in(min_lex_split_msg(msg))); });
-    for (const auto &turn : turns) {
-        ktl_script_signal_properties_list_add(
-            {.signal = turn.signal,
-             .icon = turn.icon,
-             .app = SIGNAL_APP_KTL,
-             .states = SCRIPT_SIGNAL_STATE_SCAN_READY | SCRIPT_SIGNAL_STATE_TEST,
-             .key = turn.key,
-             .modifier = GDK_SHIFT_MASK | GDK_MOD1_MASK,
-             .flags = SIGNAL_FLAG_RECORD});
-        add(turn.signal, [&self, &turn] { return rescan_page(self, false, turn.degrees); });
-    }
+    for (auto [name, degrees] : {std::pair{"turn-left", 270}, {"turn-right", 90}, {"turn-180", 180}})
+        add(name, [&self, degrees = degrees] { return rescan_page(self, false, degrees); });
     add("signal-stop", [&self, &m] {
         if (m.work.is_running())
             say(self, lingo_get_string("img_mng", "Stopped"));

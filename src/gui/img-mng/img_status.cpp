@@ -41,13 +41,16 @@ auto &state(GtkWidget *status) {
     return G_TYPE_CHECK_INSTANCE_CAST(status, tvk_img_status_get_type(), TvkImgStatus)->m;
 }
 
-GtkWidget *text_row(GtkWidget *status, text_field &field, const char *key, cstr label, int characters) {
+GtkWidget *text_row(GtkWidget *status, text_field &field, const char *key, cstr label, cstr tooltip,
+                    int characters) {
     field = {key, tvk_name_entry_new()};
     gtk_widget_set_name(field.entry, key);
     gtk_entry_set_width_chars(GTK_ENTRY(field.entry), characters);
     ktl::connect(field.entry, "focus-out-event", status,
                  [status] { return tvk_img_status_flush(status), false; });
-    return ktl::row({ktl::label(label, "dim"), field.entry});
+    GtkWidget *row = ktl::row({ktl::label(label, "dim"), field.entry});
+    gtk_widget_set_tooltip_text(row, tooltip.c_str());
+    return row;
 }
 
 void show_text(text_field &field, const std::string &text, bool is_same_page) {
@@ -76,8 +79,19 @@ static void tvk_img_status_init(TvkImgStatus *self) {
             m.edits.mark(marked);
     });
     m.fields = ktl::row(
-        {text_row(status, m.user_name, "user_name", lingo_get_string("img_mng", "Name"), 22),
-         text_row(status, m.masking_name, "masking_name", lingo_get_string("img_mng", "Mask"), 12), m.mark},
+        {text_row(
+             status, m.user_name, "user_name", lingo_get_string("img_mng", "Name"),
+             lingo_get_string(
+                 "img_mng",
+                 "Your own name for the page, such as the title of a map. The names of files can contain it."),
+             22),
+         text_row(
+             status, m.masking_name, "masking_name", lingo_get_string("img_mng", "Mask"),
+             lingo_get_string(
+                 "img_mng",
+                 "The name of the area that the page was cut from. You can change it, and the names of files can contain it."),
+             12),
+         m.mark},
         18);
     gtk_box_set_spacing(GTK_BOX(self), 18);
     ktl::pack(status,
@@ -116,8 +130,8 @@ void tvk_img_status_flush(GtkWidget *status) {
     auto &m = state(status);
     for (text_field *field : {&m.user_name, &m.masking_name})
         if (field->is_edited()) {
-            const std::string text = field->stored = gtk_entry_get_text(GTK_ENTRY(field->entry));
+            field->stored = gtk_entry_get_text(GTK_ENTRY(field->entry));
             if (m.edits.text)
-                m.edits.text(field->key, text);
+                m.edits.text(field->key, ktl::line_in(field->entry));
         }
 }

@@ -210,18 +210,19 @@ void tvk_img_view_show(GtkWidget *cell, const img_view_page_t &page) {
     if (!is_same_page || before->entry.image_version != page.entry.image_version)
         show_picture(m);
     tvk_view_set_name(m.view, page.name);
-    tvk_view_set_vr_buttons_sensitive(m.view, page.editable && page.entry.flag & IMG_FLAG_IMAGE);
+    tvk_view_set_vr_buttons_sensitive(m.view, page.editable && page.entry.flag & IMG_FLAG_IMAGE,
+                                      page.entry.image_version > 0);
     show_details(m);
     show_form(m, is_same_page && before->index_ready);
 }
 
-void tvk_img_view_clear(GtkWidget *cell) {
+void tvk_img_view_clear(GtkWidget *cell, cstr text) {
     auto &m = state(cell);
     m.page.reset();
-    tvk_view_cleanup(m.view);
+    tvk_view_cleanup(m.view, text);
     tvk_view_destroy_tools(m.view);
     tvk_view_set_name(m.view, "");
-    tvk_view_set_vr_buttons_sensitive(m.view, false);
+    tvk_view_set_vr_buttons_sensitive(m.view, false, false);
     show_details(m);
     show_form(m, false);
 }

@@ -30,7 +30,7 @@ GtkWidget *tvk_img_view_get_view(GtkWidget *cell);
 void tvk_img_view_set_form(GtkWidget *cell, cstr script, cstr templ);
 // The picture is loaded only when it is another than before, or after tvk_img_view_clear.
 void tvk_img_view_show(GtkWidget *cell, const img_view_page_t &page);
-void tvk_img_view_clear(GtkWidget *cell);
+void tvk_img_view_clear(GtkWidget *cell, cstr text = nullptr); // which then stands in its place
 void tvk_img_view_show_tab(GtkWidget *cell, int tab);
 // Reports a text that is being typed, before the page changes.
 void tvk_img_view_flush(GtkWidget *cell);

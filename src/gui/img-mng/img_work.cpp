@@ -5,7 +5,7 @@
 #include "base/files/copy.h"
 #include "base/files/path.h"
 #include "base/process/argv.h"
-#include "base/process/tvk_execute.h"
+#include "common/image_viewer.h"
 #include "common/ktl_env.h"
 #include "gui/img-mng/img_mng_parts.h"
 #include "gui/toolkit/main_thread.h"
@@ -279,12 +279,12 @@ int open_in_external_viewer(TvkImgMng &self) {
     const std::string copy =
         *self.m.viewer_folder
         / format("page-%d.%s", self.m.current, tvk_get_img_ext(tvk_read_img_format(source)));
-    const std::vector<std::string> command = ktl::command_for_file(viewer, copy);
-    const img_work::preparation show = [source, copy, command](const stop_flag &) {
+    const img_work::preparation show = [source, copy, viewer](const stop_flag &) {
         if (tvk_copy_file(source, copy, COPY_LAZY) != 0)
             return failed(lingo_get_string("img_mng", "ERROR: copy image"));
-        return failed(tvk_execute(command) == 0 ? ""
-                                                : lingo_get_string("img_mng", "No external image viewer"));
+        return failed(open_in_image_viewer(viewer, copy)
+                          ? ""
+                          : lingo_get_string("img_mng", "No external image viewer"));
     };
     auto finish = [&self](const prepared_pages &result) {
         if (!result.error.empty())

@@ -23,6 +23,7 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace ktl::job_window {
@@ -92,6 +93,7 @@ dialog_row_t add_entry(TvkJob *job, GtkWidget *box, cstr label, cstr name) {
 dialog_row_t add_display(TvkJob *job, GtkWidget *box, cstr label, cstr name) {
     dialog_row_t row = tvk_dialog_add_widget(&job->parent, box, gtk_entry_new(), label);
     gtk_widget_set_name(row.field, name.c_str());
+    gtk_widget_set_name(row.row, "display");
     gtk_editable_set_editable(GTK_EDITABLE(row.field), FALSE);
     gtk_widget_set_can_focus(row.field, FALSE);
     return row;
@@ -112,14 +114,11 @@ GtkWidget *add_testable(TvkJob *job, GtkWidget *box, GtkWidget *page, const std:
     return page;
 }
 
-// For rows that can outgrow the screen, and would push the window's buttons off it.
-GtkWidget *add_scrolling_box(GtkWidget *page, int spacing, int least_height) {
-    GtkWidget *box = gtk_vbox_new(FALSE, spacing), *scroller = gtk_scrolled_window_new(nullptr, nullptr);
-    gtk_scrolled_window_set_policy(GTK_SCROLLED_WINDOW(scroller), GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
-    gtk_scrolled_window_add_with_viewport(GTK_SCROLLED_WINDOW(scroller), box);
-    gtk_viewport_set_shadow_type(GTK_VIEWPORT(gtk_widget_get_parent(box)), GTK_SHADOW_NONE);
-    gtk_container_set_focus_vadjustment(GTK_CONTAINER(box),
-                                        gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(scroller)));
+// With large letters, or many rows, a page outgrows the screen, and would push the window's buttons off it.
+GtkWidget *add_scrolling_box(GtkWidget *page) {
+    constexpr int all_image_files = 470, rest_of_window = 470;
+    const int least_height = std::clamp(gdk_screen_height() - rest_of_window, 300, all_image_files);
+    GtkWidget *box = gtk_vbox_new(FALSE, 2), *scroller = scrolled_column(box);
     gtk_widget_set_size_request(scroller, -1, least_height);
     pack(page, {grow(scroller)});
     return box;
@@ -130,8 +129,8 @@ void build_job(TvkJob *job, GtkWidget *page) {
     m.job_indexe = job_index_form_new();
     m.page_indexe = page_index_form_new(GTK_WIDGET(job));
     tvk_img_cmd_on_changed(m.page_indexe, [job] { tvk_dialog_set_changed(&job->parent, true); });
-    GtkWidget *box = add_scrolling_box(page, 6, -1);
-    pack(box, {m.job_indexe, m.page_indexe});
+    GtkWidget *box = column({m.job_indexe, m.page_indexe});
+    pack(page, {box});
     if (global_prop.numbering_offset_in_job_page)
         add_numbering_offset(job, box);
     pack(box, {gtk_hseparator_new()});
@@ -197,19 +196,18 @@ void build_functions(TvkJob *job, GtkWidget *page) {
 
 void build_image_files(TvkJob *job, GtkWidget *page) {
     auto &m = job->m;
-    GtkWidget *box = add_scrolling_box(page, 2, 470); // all rows while no options are open
-    add_index_string(job, box, IMAGE_PATH);
-    m.box_image_files = add_testable(job, box, tvk_image_files_new(), "image-files", true);
+    add_index_string(job, page, IMAGE_PATH);
+    m.box_image_files = add_testable(job, page, tvk_image_files_new(), "image-files", true);
     if (!global_prop.numbering_offset_in_job_page)
-        add_numbering_offset(job, box);
+        add_numbering_offset(job, page);
     m.combo_numbering_order =
-        tvk_dialog_add_combo_box(&job->parent, box, lingo_get_string("job", "Numbering order")).field;
+        tvk_dialog_add_combo_box(&job->parent, page, lingo_get_string("job", "Numbering order")).field;
     gtk_widget_set_name(m.combo_numbering_order, "numbering-order");
 
     m.text_numbering_order_help_view = gtk_text_view_new();
     g_object_set(m.text_numbering_order_help_view, "editable", FALSE, "accepts-tab", FALSE, "cursor-visible",
                  FALSE, "wrap-mode", GTK_WRAP_WORD, "left-margin", 6, "right-margin", 6, nullptr);
-    dialog_row_t help = tvk_box_add_widget(box, scrolled(m.text_numbering_order_help_view),
+    dialog_row_t help = tvk_box_add_widget(page, scrolled(m.text_numbering_order_help_view),
                                            lingo_get_string("job", "Numbering order help"));
     gtk_widget_set_size_request(help.field, -1, 44);
     gtk_box_set_child_packing(GTK_BOX(help.row), help.field, TRUE, TRUE, 2, GTK_PACK_START);
@@ -323,7 +321,6 @@ std::map<int, const page_kind *> stored_order() {
 void add_pages(TvkJob *job) {
     auto &m = job->m;
     GtkNotebook *notebook = GTK_NOTEBOOK(m.notebook);
-    gtk_notebook_set_scrollable(notebook, TRUE);
     for (auto [position, kind] : stored_order()) {
         GtkWidget *page = m.pages[kind->number] = gtk_vbox_new(FALSE, 2);
         gtk_container_set_border_width(GTK_CONTAINER(page), 12);
@@ -331,10 +328,13 @@ void add_pages(TvkJob *job) {
         gtk_widget_show(page);
         gtk_notebook_append_page(notebook, page, gtk_label_new(kind->label.str()));
         gtk_notebook_set_tab_reorderable(notebook, page, TRUE);
-        kind->build(job, page);
+        kind->build(job, add_scrolling_box(page));
         if (position == 0)
             m.page_shown = kind->number;
     }
+    GtkRequisition all_tabs;
+    gtk_widget_size_request(m.notebook, &all_tabs);
+    gtk_notebook_set_scrollable(notebook, all_tabs.width > gdk_screen_width() * 9 / 10);
     auto switched = [job](GtkWidget *page) {
         switch_page(job, tvk_job_page_str_to_id(gtk_widget_get_name(page)));
     };

@@ -217,7 +217,7 @@ bool ktl::job_window::fail(TvkJob *job, cstr text) {
 }
 
 std::string ktl::job_window::text_of(GtkWidget *entry) {
-    return gtk_entry_get_text(GTK_ENTRY(entry));
+    return line_in(entry);
 }
 
 void ktl::job_window::set_text(GtkWidget *entry, cstr text) {

@@ -7,8 +7,10 @@
 #include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "gui/dialog/tvk_dialog.h"
 #include "gui/jobs/job_forms.h"
 #include "gui/jobs/job_name.h"
+#include "gui/toolkit/layout.h"
 #include "job/job_work.h"
 
 #include <ctime>
@@ -96,6 +98,7 @@ private:
         std::string title = ktl::format(
             "%s  \"%s\"", lingo_get_string("job-name", "Create job with template"), templ_id_.c_str());
         dialog_.emplace(ktl::job_name_dialog(title, work_.path(), templ_id_, *values_.job, *values_.page));
+        show_template_info();
         if (dialog_->run(parent_.get()) != JOB_NAME_EXIT_OK)
             return false;
         name_ = tvk_job_name_get_job_name(dialog_->get());
@@ -103,6 +106,20 @@ private:
         bool stored = tvk_job_name_set_job_index_cfg(dialog_->get(), *values_.job);
         ktl_cfg_id_set_str(&values_.job->item, "job_name", name_);
         return stored;
+    }
+
+    // Which files the job will make, for whoever does not know the template by its name.
+    void show_template_info() {
+        const auto definition =
+            ktl::read_definition_file(work_.path(), "job", lingo_get_string("job", "ERROR: open job file"));
+        const std::string info =
+            definition ? ktl_cfg_id_get_str(&definition->item, cfg_key::job_info, "") : "";
+        if (info.empty())
+            return;
+        GtkWidget *area = tvk_dialog_get_user_area(TVK_DIALOG(dialog_->get())),
+                  *label = ktl::label(info, "dim");
+        ktl::pack(area, {label});
+        gtk_box_reorder_child(GTK_BOX(area), label, 0);
     }
 
     int identify(cstr job_id, cstr definition) {

@@ -1,9 +1,10 @@
-// The window's table of keys: its file and its row of buttons.
+// The window's table of keys: its file, its row of buttons and what the menus show of it.
 #include "gui/ktl/commands.h"
 
 #include "gui/scanning/window_commands.h"
 #include "gui/scanning/window_hotkeys.h"
 #include "gui/signals/hotkey_panel.h"
+#include "gui/signals/menu_keys.h"
 
 namespace ktl::main_window {
 
@@ -21,6 +22,7 @@ int load_hotkeys(TvkKtl *ktl, cstr file) {
     const int error = hotkey_read_file(*m.hotkey, file, true);
     if (error)
         hotkey_free_key_list(*m.hotkey); // those of the job before
+    show_keys_in_menus(*m.hotkey);
     m.key_box = init_hotkey_box(m.key_hbox, m.key_box.get(), *m.hotkey);
     gtk_widget_show_all(m.key_box.get());
     return error;

@@ -34,8 +34,8 @@ std::optional<std::string> stored_job(cstr id) {
     return ktl_env_cfg_get_str(nullptr, id, "");
 }
 
-void load_last_job(TvkKtl *ktl, std::uint32_t flags) {
-    const auto last = stored_job("LastJob");
+void load_last_job(TvkKtl *ktl, cstr id, std::uint32_t flags) {
+    const auto last = stored_job(id);
     if (!last || tvk_load_job_common(ktl, last) != 0)
         ktl_script_signal_send("signal-ktl-job-select", nullptr, {.flags = flags});
     else if (last->empty())
@@ -163,10 +163,9 @@ void ktl::main_window::add_job_commands(TvkKtl *ktl) {
             return LogPrint(1, "ktl_script_signal_job_load: null ptr\n");
         return tvk_ktl_open_job(ktl, msg, KTL_MODE_SCAN);
     });
-    add_guarded_command(ktl, "signal-ktl-job-load-last",
-                        [ktl](call_t call) { load_last_job(ktl, call.flags); });
-    add_guarded_command(ktl, "signal-ktl-job-load-last-quick",
-                        [ktl] { return tvk_load_job_common(ktl, stored_job("LastJobQuick")); });
+    for (auto [signal, id] : {std::pair{"signal-ktl-job-load-last", "LastJob"},
+                              {"signal-ktl-job-load-last-quick", "LastJobQuick"}})
+        add_guarded_command(ktl, signal, [ktl, id = id](call_t call) { load_last_job(ktl, id, call.flags); });
     add_guarded_command(ktl, "signal-ktl-job-create-quick", [ktl] {
         return create_quickly(ktl, ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default"), 0);
     });

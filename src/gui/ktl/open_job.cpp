@@ -15,6 +15,8 @@
 #include "gui/queue/tvk_finalize.h"
 #include "gui/script/module.h"
 #include "gui/settings/tvk_settings.h"
+#include "gui/settings/tvk_user_format.h"
+#include "gui/signals/menu_keys.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/geometry.h"
@@ -172,7 +174,9 @@ void close_job(TvkKtl *ktl) {
         tvk_img_mng_finish_work(m.img_mng);
     if (m.hotkeyWin)
         gtk_widget_destroy(m.hotkeyWin.get());
-    // Before the settings are saved: both may still hand theirs over.
+    // Before the settings are saved: all may still hand theirs over.
+    if (!m.destroyed)
+        tvk_user_format_close(m.settingsWin);
     if (!m.destroyed)
         close_window(ktl, scan.capturepad, "CapturePad");
     if (!m.destroyed)
@@ -202,6 +206,17 @@ void close_job(TvkKtl *ktl) {
     if (!saved)
         show_error(ktl, lingo_get_string("common",
                                          "ERROR: Write job file. Possible disk full or permission denied"));
+}
+
+void say_what_comes_next(TvkKtl *ktl) {
+    const lingo_sym_t key = {{"KEY", ktl::key_in_menus("signal-ktl-single-scan")}};
+    std::string first = lingo_sym_get_str(key, "ktl", "%KEY% scans the first page"),
+                next = lingo_sym_get_str(key, "ktl", "%KEY% scans the next page");
+    if (ktl->m.mode == KTL_MODE_NO_JOB)
+        first = lingo_get_string("ktl", "Job > New begins a book");
+    else if (ktl->m.mode == KTL_MODE_VIEWER)
+        first = next = lingo_get_string("ktl", "To scan, connect a scanner with Scan > Choose scanner");
+    tvk_img_mng_set_hints(ktl->m.img_mng, first, next);
 }
 
 // What a signal does with the open job.
@@ -252,6 +267,7 @@ void ktl::main_window::enter_mode(TvkKtl *ktl, int mode) {
                             : mode == KTL_MODE_VIEWER ? "state-viewer"
                                                       : "state-job-mode");
     update_bars(ktl);
+    say_what_comes_next(ktl);
     ktl_script_signal_send("signal-workspace-load");
 }
 

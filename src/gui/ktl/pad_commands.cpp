@@ -107,8 +107,8 @@ void rescue_pages(TvkKtl *ktl, pad_list_t &pages) {
                GTK_WIDGET(ktl), icon_get("dlg_question"),
                lingo_get_string("capture_pad",
                                 "The capture pad has images that are not in the job. Add them? Y/N"),
-               {{lingo_get_string("common", "Yes"), TVK_ANSWER_YES},
-                {lingo_get_string("common", "No"), TVK_ANSWER_NO}})
+               {{lingo_get_string("common", "_Yes"), TVK_ANSWER_YES},
+                {lingo_get_string("common", "_No"), TVK_ANSWER_NO}})
                == TVK_ANSWER_NO;
     if (unwanted)
         return pages.clear();

@@ -11,6 +11,7 @@
 #include "gui/ktl/program/previous_templates.h"
 #include "gui/ktl/tvk_ktl_prop.h"
 #include "gui/scanning/window_commands.h"
+#include "gui/script/messages.h"
 #include "gui/signals/lua_ktl.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/file_sel.h"
@@ -19,6 +20,8 @@
 namespace ktl::main_window {
 
 namespace {
+
+constexpr const char *full_screen_signal = "signal-ktl-fullscreen";
 
 void run_dialog(TvkKtl *ktl, GtkWidget *dialog) {
     tvk_dialog_run_with_toplevel(TVK_DIALOG(dialog), GTK_WIDGET(ktl), true);
@@ -63,6 +66,16 @@ int put_status_line(TvkKtl *ktl, cstr msg) {
                           unsigned(min_lex_split_msg_get_int(fields, "flags", 0)));
 }
 
+// The desktop has ways of its own in and out.
+void follow_full_screen(TvkKtl *ktl) {
+    connect(window_of(GTK_WIDGET(ktl)), "window-state-event", ktl, [](GdkEventWindowState *event) {
+        if (event->changed_mask & GDK_WINDOW_STATE_FULLSCREEN)
+            ktl_script_signal_update(full_screen_signal,
+                                     event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN ? "1" : "0");
+        return false;
+    });
+}
+
 } // namespace
 
 void add_program_commands(TvkKtl *ktl) {
@@ -75,13 +88,17 @@ void add_program_commands(TvkKtl *ktl) {
     add_command(ktl, "signal-ktl-about", [widget] { tvk_about(widget); });
     add_command(ktl, "signal-ktl-save-log", [widget] { save_log_files(widget); });
     add_command(ktl, "signal-ktl-lua-load", [widget] { return lua_ktl_load(widget); });
-    for (auto [signal, change] : {std::pair{"signal-ktl-fullscreen", &gtk_window_fullscreen},
-                                  {"signal-ktl-unfullscreen", gtk_window_unfullscreen},
-                                  {"signal-ktl-show-ktl", gtk_window_present}})
-        add_command(ktl, signal, [widget, change = change] {
-            if (GtkWindow *window = window_of(widget))
-                change(window);
-        });
+    auto change_window = [widget](void (*change)(GtkWindow *)) {
+        if (GtkWindow *window = window_of(widget))
+            change(window);
+    };
+    add_command(ktl, full_screen_signal, [=](cstr msg) {
+        const bool leads_back = !msg.empty() && !script_signal_check_on_off(msg);
+        change_window(leads_back ? gtk_window_unfullscreen : gtk_window_fullscreen);
+    });
+    add_command(ktl, "signal-ktl-unfullscreen", [=] { change_window(gtk_window_unfullscreen); });
+    add_command(ktl, "signal-ktl-show-ktl", [=] { change_window(gtk_window_present); });
+    connect(ktl, "realize", ktl, [ktl] { follow_full_screen(ktl); });
     for (const char *signal : {"signal-workspace-load", "signal-script-user-changed"})
         add_command(ktl, signal, [ktl] { tvk_ktl_set_title(ktl, false); });
     add_command(ktl, "signal-ktl-status-line", [ktl](cstr msg) { return put_status_line(ktl, msg); });

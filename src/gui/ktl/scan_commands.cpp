@@ -28,6 +28,7 @@ namespace {
 using placeholder = scan_cb_t::placeholder;
 
 constexpr int job_is_full = 10017; // a status code
+constexpr const char *pause_signal = "signal-ktl-scan-pause";
 
 bool send(cstr signal, cstr msg = nullptr) {
     return ktl_script_signal_send(signal, msg) == 0;
@@ -109,6 +110,7 @@ void scan_stopped(TvkKtl *ktl) {
     auto &m = ktl->m;
     const ref alive(ktl);
     send("signal-img-mng-abort");
+    ktl_script_signal_update(pause_signal, "0");
     tvk_img_mng_set_lock(m.img_mng, false);
     tvk_settings_show(m.settingsWin);
     if (m.scan_cb.scantoolWin)
@@ -245,11 +247,12 @@ void add_steering_commands(TvkKtl *ktl) {
     });
     add_command(ktl, "signal-ktl-scan-stop", [&m] { m.scanner->soft_stop(); });
     ktl_script_signal_set_sensitive("signal-ktl-scan-stop", false);
-    add_command(ktl, "signal-ktl-scan-pause", [&m](cstr msg) {
-        if (msg.none())
+    add_command(ktl, pause_signal, [&m](cstr msg) {
+        if (msg.none() || !m.scanner->is_running()) // it would hold up the next scan
             return;
         const bool paused = read_c_int(msg, 10).value_or(0);
         m.scanner->set_paused(paused);
+        ktl_script_signal_update(pause_signal, paused ? "1" : "0");
         tvk_status_put(m.status, paused ? lingo_get_string("scan_status", "Pause scan") : "",
                        TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
     });

@@ -211,7 +211,9 @@ int set_up_scanner(TvkKtl *ktl, bool connect) {
     show_ready(ktl);
     if (!par && was_scanning) {
         LogPrint(1, "tvk_ktl_open_job: no skv_par set to viewer\n");
-        show_notice(ktl, lingo_get_string("common", "Can't get scanner settings. viewer modus"));
+        show_notice(ktl,
+                    lingo_get_string("common", "Can't get scanner settings. viewer modus") + std::string(". ")
+                        + lingo_get_string("ktl", "To scan, connect a scanner with Scan > Choose scanner"));
         tvk_status_put(m.status, lingo_get_string("scan_status", "Ready, viewer mode"),
                        TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
     }

@@ -153,14 +153,18 @@ int tvk_ktl_save_settings(TvkKtl *ktl, bool with_defaults) {
 void ktl::main_window::load_settings(TvkKtl *ktl, skv_par_t *par, cstr scanner_id) {
     scan_cb_t &scan = ktl->m.scan_cb;
     const auto cfg = open_settings(ktl);
-    if (cfg->error)
-        return;
     if (par) {
+        // The locks are the last job's: this one may have other values.
+        for (const auto &entry : par->list)
+            if (entry->fixed & SKV_PAR_FIXED_BY_USER)
+                tvk_settings_unlock(*entry);
         skv_par_merge_par_str(par, stored_text(*cfg, cfg_key::last_settings).value_or(""));
         skv_par_merge_par_str_fixed(par, stored_text(*cfg, "Ktl.SettingsFixedLast").value_or(""),
                                     SKV_PAR_FIXED_BY_USER);
         skv_par_do_update(par, 1);
     }
+    if (cfg->error)
+        return;
     // Areas for this scanner go before those for any.
     auto areas = [&](const char *id) {
         const auto own = stored_text(*cfg, ktl_cfg_build_name({id, scanner_id}));

@@ -7,9 +7,11 @@
 #include "base/text/min_lex.h"
 #include "common/global_prop.h"
 #include "common/modes.h"
+#include "finalize/status.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/queue/finalize_window.h"
+#include "gui/queue/tvk_finalize.h"
 #include "gui/settings/tvk_ctrl.h"
 #include "gui/settings/tvk_settings.h"
 #include "gui/signals/command.h"
@@ -129,6 +131,7 @@ void lay_out(TvkKtl *self) {
     auto &m = self->m;
     m.sidebarBox = tvk_var_hbox_new();
     tvk_var_box_set_cfg_name(m.sidebarBox, "SideBar");
+    tvk_var_box_set_first_open(m.sidebarBox);
     tvk_var_box_set_tooltip(m.sidebarBox, lingo_get_string("ktl", "Open/Close Sidebar"));
     gtk_widget_set_no_show_all(m.sidebarBox, TRUE);
     m.menuBox = ktl::row({});
@@ -158,12 +161,31 @@ void lay_out(TvkKtl *self) {
                                  ktl::row({test_row, ktl::grow(m.status)})});
 }
 
+void tell_of_ended_job(TvkKtl *ktl, const finalize_row_t &job) {
+    auto &m = ktl->m;
+    const bool failed = job.status == FINALIZE_ERROR;
+    const std::string news =
+        failed ? lingo_sym_get_str({{"JOB", job.jobid}}, "ktl",
+                                   "Job %JOB% is not finalized: Finalize > Show queue tells why")
+               : lingo_sym_get_str({{"PATH", job.image_path}}, "ktl", "The files of the job are in %PATH%");
+    m.queue_news += (m.queue_news.empty() ? "" : "   ") + news;
+    m.queue_news_kind |= failed ? TVK_STATUS_ERROR : TVK_STATUS_IDLE;
+    m.telling_news.start(200, [&m] {
+        if (m.scanner->is_running())
+            return true;
+        tvk_status_put(m.status, std::exchange(m.queue_news, ""),
+                       TVK_STATUS_DISPLAY | std::exchange(m.queue_news_kind, 0));
+        return false;
+    });
+}
+
 void destroy(TvkKtl *self) {
     auto &m = self->m;
     const ktl::ref alive(self);
     if (m.destroyed)
         return;
     m.after_finalize.stop();
+    m.telling_news.stop();
     ktl_script_signal_rem_dst(self);
     m.scanner->stop_and_wait();
     m.job_changing = false; // whoever changes it finds the window gone, and leaves the rest to this close
@@ -188,6 +210,9 @@ static void tvk_ktl_init(TvkKtl *self) {
     m.finalizeWin = finalize_init(); // first, since the status line that is made last is the program's
     lay_out(self);
     m.scanner.emplace(m.status, GLOBAL_SCAN_KTL, "ktl-");
+    if (m.finalizeWin)
+        tvk_finalize_on_end(m.finalizeWin.get(),
+                            [self](const finalize_row_t &job) { tell_of_ended_job(self, job); });
     ktl::connect(self, "destroy", nullptr, [self] { destroy(self); });
 
     add_view_commands(self);
@@ -261,13 +286,12 @@ int tvk_ktl_exit(TvkKtl *ktl) {
                           TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_YES_NO | TVK_STATUS_QUESTION)
                != TVK_ANSWER_YES)
         return 1;
+    if (global_prop.ktl_exit_quick)
+        ktl::modal_loop::cancel_all(); // one of them may keep the job from closing
     m.exit_pending = m.job_changing;
     if (m.exit_pending)
         return 0;
     global_prop.exit_confirmed = 1;
-    // From ktl_exit on no box waits, and an operator who is there has to see what the close could not save.
-    if (global_prop.ktl_exit_quick)
-        global_prop.ktl_exit = 1;
     tvk_ktl_close_job(ktl);
     global_prop.ktl_exit = 1;
     gtk_widget_destroy(GTK_WIDGET(ktl));

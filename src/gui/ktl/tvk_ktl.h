@@ -83,6 +83,11 @@ struct TvkKtl {
         bool exit_pending = false;   // until that is through
         bool destroyed = false;      // and its children with it
         ktl::timer after_finalize;
+
+        // Of the jobs that the queue has ended, until no scan's steps would hide it at once.
+        std::string queue_news;
+        std::uint32_t queue_news_kind = 0;
+        ktl::timer telling_news;
     } m;
 };
 

@@ -110,12 +110,13 @@ int tvk_ktl_set_sidebar(TvkKtl *ktl, cstr file) {
         return 1;
     }
     m.script = std::move(script);
-    m.script_widget = built;
     if (GTK_IS_WINDOW(built)) {
+        m.script_widget = built;
         ktl::main_window::attach_side_window(ktl, built);
         gtk_widget_show_all(built);
     } else {
-        tvk_var_box_pack_start(m.sidebarBox, built, true, true, 0);
+        m.script_widget = ktl::scrolled_column(built);
+        tvk_var_box_pack_start(m.sidebarBox, m.script_widget.get(), true, true, 0);
         tvk_var_box_set_hide(m.sidebarBox, false);
         ktl::set_shown(m.sidebarBox, true);
     }

@@ -156,7 +156,8 @@ bool has_unsaved_pages(const TvkCapturePad *pad) {
 bool may_drop_pages(TvkCapturePad *pad) {
     return !has_unsaved_pages(pad)
            || tvk_status_yes_no(GTK_WIDGET(pad), icon_get("dlg_ask"),
-                                lingo_get_string("scan_status", "Images not saved, continue Y/N"))
+                                lingo_get_string("scan_status", "Images not saved, continue Y/N"),
+                                TVK_ANSWER_NO, TVK_ANSWER_NO)
                   == TVK_ANSWER_YES;
 }
 

@@ -5,9 +5,9 @@
 #include "base/core/log.h"
 #include "base/files/copy.h"
 #include "base/files/path.h"
-#include "base/process/tvk_execute.h"
 #include "base/text/lingo.h"
 #include "common/cfg_keys.h"
+#include "common/image_viewer.h"
 #include "common/ktl_env.h"
 #include "common/ktl_scanner_cfg.h"
 #include "gui/dialog/small_dialogs.h"
@@ -57,8 +57,7 @@ int open_in_external_viewer(TvkCapturePad *pad) {
         run_beside_main_loop([&] { error = tvk_copy_file(page.image, copy, COPY_LAZY); });
         if (error)
             return give_up(lingo_get_string("img_mng", "Error copy image file"));
-        const std::vector<std::string> command = command_for_file(pad->m.session.image_viewer, copy);
-        if (command.empty() || tvk_execute(command) != 0)
+        if (!open_in_image_viewer(pad->m.session.image_viewer, copy))
             return give_up(lingo_get_string("img_mng", "No external image viewer"));
     }
     return 0;

@@ -80,6 +80,8 @@ void choose(TvkSet *self, GtkWidget *control, const std::string &value) {
     if (m.showing || control != m.current)
         return;
     ktl::ref held(control);
+    const skv_par_entry_t *entry = entry_of(self);
+    const std::string before = entry ? entry->par : "";
     m.par.write(m.options.setting, value, m.options.par_mode);
     m.par.update();
     if (!m.par) // an observer may have destroyed the control, with which GTK is not done yet
@@ -87,6 +89,8 @@ void choose(TvkSet *self, GtkWidget *control, const std::string &value) {
     tvk_set_update(GTK_WIDGET(self));
     if (control != m.toggle)
         g_signal_emit_by_name(self, "parameter_changed", nullptr);
+    if (control == m.combo && m.options.picked)
+        m.options.picked(before);
 }
 
 void slider_moved(TvkSet *self) {

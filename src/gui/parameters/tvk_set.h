@@ -9,6 +9,7 @@
 #include "base/core/cstr.h"
 #include "skv-client/parameters/skv_par.h"
 
+#include <functional>
 #include <gtk/gtk.h>
 
 struct TvkSet;
@@ -37,6 +38,9 @@ struct tvk_set_options_t {
     int unit = UNIT_PIXEL;      // of the slider; it decides step and digits
     int dpi = 300;
     GtkUpdateType update_policy = GTK_UPDATE_DELAYED; // an update may ask the scanner
+
+    // After the operator has picked a value from a list, with the one before.
+    std::function<void(const std::string &before)> picked;
 };
 
 GtkWidget *tvk_set_new(tvk_set_options_t options = {});

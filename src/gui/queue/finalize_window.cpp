@@ -14,10 +14,13 @@ namespace {
 ktl::weak<> queue;
 
 // True keeps the window open.
-bool ask_to_stay() {
-    int answer =
-        tvk_status_put(tvk_finalize_get_status(queue.get()), lingo_get_string("common", "Exit Y/N ?"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_YES_NO | TVK_STATUS_QUESTION);
+bool ask_to_stay(bool in_main_program) {
+    std::string question = lingo_get_string("common", "Exit Y/N ?");
+    if (in_main_program)
+        question.append(" ").append(
+            lingo_get_string("finalize", "This ends the whole program, the main window too."));
+    int answer = tvk_status_put(tvk_finalize_get_status(queue.get()), question,
+                                TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_YES_NO | TVK_STATUS_QUESTION);
     global_prop.exit_confirmed = answer == TVK_ANSWER_YES;
     if (answer != TVK_ANSWER_YES && queue)
         tvk_status_put(tvk_finalize_get_status(queue.get()), " ", TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
@@ -26,7 +29,7 @@ bool ask_to_stay() {
 
 } // namespace
 
-GtkWidget *finalize_open_window() {
+GtkWidget *finalize_open_window(bool in_main_program) {
     if (queue)
         return queue.get();
     GtkWidget *window = tvk_top_new(800, 240);
@@ -38,8 +41,10 @@ GtkWidget *finalize_open_window() {
     queue = tvk_finalize_new();
     gtk_container_add(GTK_CONTAINER(window), queue.get());
     tvk_finalize_set_menu(queue.get(), "finalize-menu.ktl-scr");
-    ktl::connect(window, "delete-event", window, [] { return ask_to_stay(); });
+    ktl::connect(window, "delete-event", window, [=] { return ask_to_stay(in_main_program); });
     ktl::connect(window, "destroy", nullptr, [] { misc_destroy(); });
+    if (in_main_program) // whose window is the one to begin with; "Show queue" opens this one
+        gtk_window_iconify(GTK_WINDOW(window));
     gtk_widget_show_all(window);
     return queue.get();
 }
@@ -49,7 +54,7 @@ GtkWidget *finalize_init() {
         return queue.get();
     finalize_prop.error_collection_mode = global_prop.error_collection_mode;
     finalize_prop.start_auto = global_prop.finalize_start_auto;
-    return finalize_open_window();
+    return finalize_open_window(true);
 }
 
 GtkWidget *finalize_get_widget() {

@@ -3,8 +3,9 @@
 
 #include <gtk/gtk.h>
 
-// Opens it, unless it is open. The result is the TvkFinalize in it.
-GtkWidget *finalize_open_window();
+// Opens it, unless it is open. The result is the TvkFinalize in it. Beside the main window it starts as an
+// icon.
+GtkWidget *finalize_open_window(bool in_main_program = false);
 // The same for the main program, with its switches. Null when they say that it has no queue of its own.
 GtkWidget *finalize_init();
 // Null while there is no window.

@@ -3,6 +3,7 @@
 #include "base/core/tvk_time.h"
 #include "base/text/lingo.h"
 #include "finalize/worker.h"
+#include "gui/dialog/tree_view.h"
 #include "gui/toolkit/misc.h"
 
 namespace ktl {
@@ -35,6 +36,10 @@ queue_list::queue_list()
       pixbuf_error_(square(0xff0000ff)) {
     gtk_widget_set_name(view_, "finalize-list");
     gtk_tree_view_set_grid_lines(GTK_TREE_VIEW(view_), GTK_TREE_VIEW_GRID_LINES_BOTH);
+    gtk_widget_set_has_tooltip(view_, TRUE);
+    connect(view_, "query-tooltip", view_, [this](int x, int y, gboolean by_key, GtkTooltip *tooltip) {
+        return show_path(x, y, by_key, tooltip);
+    });
     add_column(lingo_get_string("finalize", "Rank"), COL_RANK, COL_RANK);
     add_column(lingo_get_string("finalize", "Job id"), COL_JOBID, COL_JOBID);
     add_column(lingo_get_string("finalize", "Create date"), COL_FINALIZE_CREATE_DATE,
@@ -58,10 +63,23 @@ void queue_list::add_column(const char *title, int column, int sort_column) {
     if (column == COL_IMAGE_PATH) { // its end tells the jobs apart
         g_object_set(cell, "ellipsize", PANGO_ELLIPSIZE_START, nullptr);
         gtk_tree_view_column_set_expand(made, TRUE);
+        gtk_tree_view_column_set_resizable(made, TRUE);
     }
     if (column == COL_PROGRESS || column == COL_ACTION_STR) // so that the columns do not jump at a start
         gtk_tree_view_column_set_min_width(made, 90);
     gtk_tree_view_append_column(GTK_TREE_VIEW(view_), made);
+}
+
+bool queue_list::show_path(int x, int y, bool by_key, GtkTooltip *tooltip) {
+    GtkTreePath *place = nullptr;
+    GtkTreeIter line;
+    if (!gtk_tree_view_get_tooltip_context(GTK_TREE_VIEW(view_), &x, &y, by_key, nullptr, &place, &line))
+        return false;
+    const std::string path = text_at(store_.get(), line, COL_IMAGE_PATH);
+    gtk_tooltip_set_text(tooltip, path.c_str());
+    gtk_tree_view_set_tooltip_row(GTK_TREE_VIEW(view_), tooltip, place);
+    gtk_tree_path_free(place);
+    return !path.empty();
 }
 
 void queue_list::show(const finalize_row_t &row) {
@@ -95,11 +113,7 @@ std::string queue_list::selected() const {
     GtkTreeIter line;
     if (!gtk_tree_selection_get_selected(gtk_tree_view_get_selection(GTK_TREE_VIEW(view_)), nullptr, &line))
         return "";
-    gchar *text = nullptr;
-    gtk_tree_model_get(GTK_TREE_MODEL(store_.get()), &line, COL_JOBID, &text, -1);
-    std::string jobid = text ? text : "";
-    g_free(text);
-    return jobid;
+    return text_at(store_.get(), line, COL_JOBID);
 }
 
 void queue_list::select_at(int x, int y) {

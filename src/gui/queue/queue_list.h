@@ -36,6 +36,7 @@ public:
 
 private:
     void add_column(const char *title, int column, int sort_column = -1);
+    bool show_path(int x, int y, bool by_key, GtkTooltip *tooltip);
 
     ref<GtkListStore> store_;
     GtkWidget *view_;

@@ -22,6 +22,7 @@
 
 #include <array>
 #include <fcntl.h>
+#include <set>
 
 namespace {
 
@@ -37,6 +38,7 @@ public:
 
     GtkWidget *const status = tvk_status_new();
     ktl::after_queue after_queue;
+    std::function<void(const finalize_row_t &)> on_end;
 
 private:
     // What the buttons and the popup menu offer.
@@ -78,6 +80,7 @@ private:
     std::optional<bool> exists(const std::string &path);
     void show_log(const std::string &jobid);
     void open(const std::string &jobid);
+    void show_folder(const std::string &folder);
 
     GtkWidget *const widget_;
     const ktl::weak<> alive_ = widget_;
@@ -90,6 +93,7 @@ private:
     ktl::timer timer_;
     std::future<void> asked_home_;
     std::string told_job_; // that the status line tells of
+    std::set<std::string> unfinished_;
     bool wants_attention_ = false;
     std::optional<std::string> watched_host_; // whose queue this only shows; empty for this machine
 
@@ -303,6 +307,10 @@ void queue_view::ran_dry() {
 
 void queue_view::row_changed(const finalize_row_t &row) {
     list_.show(row);
+    if (!(row.status & FINALIZE_ENDED))
+        unfinished_.insert(row.jobid);
+    else if (unfinished_.erase(row.jobid) && on_end && row.status & (ended_with_files | FINALIZE_ERROR))
+        on_end(row);
     if (row.jobid == told_job_ && row.status == FINALIZE_RUNNING) {
         told_job_.clear();
         clear_status();
@@ -453,9 +461,22 @@ void queue_view::open(const std::string &jobid) {
     else if (!*is_there)
         tvk_status_msg(widget_, icon_get("dlg_error"),
                        lingo_get_string("finalize", "ERROR: path does not exist."));
-    else if (tvk_execute({"xdg-open", folder.starts_with('/') ? folder : "./" + folder}) != 0)
-        tvk_status_put(status, finalize_err_str(FINALIZE_ERR_OUTSIDE_PROGRAM) + std::string(" xdg-open"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
+    else
+        show_folder(folder);
+}
+
+void queue_view::show_folder(const std::string &folder) {
+    auto tell = [alive = alive_, folder] {
+        if (alive)
+            tvk_status_put(
+                view_of(alive.get())->status,
+                lingo_sym_get_str({{"PATH", folder}}, "finalize", "No file manager opens the folder %PATH%"),
+                TVK_STATUS_DISPLAY | TVK_STATUS_ERROR);
+    };
+    if (tvk_execute({"xdg-open", folder.starts_with('/') ? folder : "./" + folder},
+                    [tell] { ktl::post_to_main_thread(tell); })
+        != 0)
+        tell();
 }
 
 } // namespace
@@ -493,6 +514,10 @@ void tvk_finalize_set_shutdown(GtkWidget *finalize, int mode) {
 
 GtkWidget *tvk_finalize_get_status(GtkWidget *finalize) {
     return view_of(finalize)->status;
+}
+
+void tvk_finalize_on_end(GtkWidget *finalize, std::function<void(const finalize_row_t &job)> ended) {
+    view_of(finalize)->on_end = std::move(ended);
 }
 
 void tvk_finalize_check_new_jobs(GtkWidget *finalize) {

@@ -5,7 +5,9 @@
 #pragma once
 
 #include "base/core/cstr.h"
+#include "finalize/job_list.h"
 
+#include <functional>
 #include <gtk/gtk.h>
 
 GType tvk_finalize_get_type();
@@ -17,6 +19,8 @@ void tvk_finalize_set_menu(GtkWidget *finalize, cstr menu_file);
 void tvk_finalize_set_start_auto(GtkWidget *finalize, bool on);
 void tvk_finalize_set_shutdown(GtkWidget *finalize, int mode); // FINALIZE_AFTER_ of after_queue.h
 GtkWidget *tvk_finalize_get_status(GtkWidget *finalize);       // its status bar
+// Told of each job whose files are written, and of each that failed.
+void tvk_finalize_on_end(GtkWidget *finalize, std::function<void(const finalize_row_t &job)> ended);
 
 // What the next second would do, now. The first also shows the jobs that were edited since they were ready.
 void tvk_finalize_check_new_jobs(GtkWidget *finalize);

@@ -4,6 +4,7 @@
 #include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/path.h"
+#include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "common/shared_files.h"
@@ -95,10 +96,27 @@ std::vector<std::string> known_scanners() {
     return ids;
 }
 
+std::vector<std::string> listed_scanners(const ktl::list_view &list) {
+    std::vector<std::string> ids;
+    for (row_t row : list.rows())
+        ids.push_back(list.text(row, COL_SCANNER_ID));
+    return ids;
+}
+
+// Selected is a scanner that has just come, else the one before, at first the one in use: whoever has
+// corrected an address goes on with "Select".
 void fill(TvkDeviceFinder *self) {
-    self->m.list.clear();
+    ktl::list_view &list = self->m.list;
+    const std::vector<std::string> before = listed_scanners(list);
+    std::string chosen = selected_id(self).value_or(ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, ""));
+    list.clear();
     for (const std::string &id : known_scanners())
         add_scanner(self, id);
+    for (const std::string &id : listed_scanners(list))
+        if (!before.empty() && !std::ranges::count(before, id))
+            chosen = id;
+    if (std::optional<row_t> row = list.find(COL_SCANNER_ID, chosen))
+        list.select(*row);
 }
 
 // A file that is gone stays so.
@@ -114,9 +132,7 @@ void store_quick_select(TvkDeviceFinder *self, row_t row) {
 
 // For the scanner combos, which are told. Other programs may have added scanners since the list was filled.
 void write_quick_select_list(const ktl::list_view &list) {
-    std::vector<std::string> ids;
-    for (row_t row : list.rows())
-        ids.push_back(list.text(row, COL_SCANNER_ID));
+    std::vector<std::string> ids = listed_scanners(list);
     for (const std::string &id : known_scanners())
         if (!std::ranges::count(ids, id))
             ids.push_back(id);

@@ -27,7 +27,7 @@ struct TvkSkvConnect {
     struct {
         GtkWidget *label, *label_msg, *entry_mac, *progress_bar;
         std::vector<std::pair<unsigned, GtkWidget *>> parts;
-        std::string host, proxy, mac;
+        std::string host, proxy, mac, advice;
         state_t state = CONNECTING;
         int status = SKV_CONNECT_STATUS_UNKNOWN;
         std::optional<connect_thread_t> connect_thread;
@@ -116,6 +116,8 @@ void on_failure(TvkSkvConnect *self) {
     text = skv_build_status_text(session, text);
     LogPrint(1, "skv_connect ->%s< %08x\n", text.c_str(), is_error ? 0x105 : 0x85);
 
+    if (is_error && !m.advice.empty())
+        text = text.substr(0, text.find_last_not_of(" \t\r\n") + 1) + "\n\n" + m.advice;
     bool may_wake = global_prop.scanner_wakeup && m.state == CONNECTING;
     if (m.state == WAKING)
         set_state(self, NOT_WOKEN, text);
@@ -229,7 +231,7 @@ static void tvk_skv_connect_init(TvkSkvConnect *self) {
 }
 
 std::optional<std::string> tvk_try_skv_connect(GtkWidget *parent, cstr host, cstr proxy, cstr mac,
-                                               int *status) {
+                                               int *status, cstr advice) {
     LogPrint(1, "tvk_try_skv_connect: entry >%s<\n", host.c_str());
     ktl::ref dialog(static_cast<TvkSkvConnect *>(g_object_new(tvk_skv_connect_get_type(), nullptr)));
     TvkSkvConnect *self = dialog.get();
@@ -237,6 +239,7 @@ std::optional<std::string> tvk_try_skv_connect(GtkWidget *parent, cstr host, cst
     m.host = host.str();
     m.proxy = proxy.str();
     m.mac = mac.str();
+    m.advice = advice.str();
     gtk_entry_set_text(GTK_ENTRY(m.entry_mac), ktl::valid_utf8(m.mac).c_str());
     tvk_dialog_set_title(&self->parent,
                          ktl::format("%s - %s", lingo_get_string("skv_connect", "Connect To Scanner"),

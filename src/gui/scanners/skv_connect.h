@@ -16,9 +16,10 @@ enum : int {
 };
 
 // Runs it to its end, modal over the window of `parent`, which may be null. None unless the scanner is
-// connected; then its MAC address: from its host name, else `mac`, else empty.
+// connected; then its MAC address: from its host name, else `mac`, else empty. `advice` tells the operator
+// how to go on where the dialog gives up.
 std::optional<std::string> tvk_try_skv_connect(GtkWidget *parent, cstr host, cstr proxy, cstr mac,
-                                               int *status = nullptr);
+                                               int *status = nullptr, cstr advice = nullptr);
 
 // For the whole process.
 void tvk_skv_connect_set_standalone(bool standalone);

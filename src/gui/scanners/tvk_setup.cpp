@@ -176,7 +176,11 @@ void save(TvkSetup *self) {
 
     ktl::scanner_items scanner = {{"name", values[NAME]}, {"host", values[HOST]}, {"proxy", values[PROXY]}};
     std::string known_mac = ktl_scanner_cfg_read_file(env->path_cfg_scanner, FIRST_SCANNER).mac;
-    if (auto mac = tvk_try_skv_connect(window.get(), values[HOST], values[PROXY], known_mac);
+    if (auto mac = tvk_try_skv_connect(
+            window.get(), values[HOST], values[PROXY], known_mac, nullptr,
+            lingo_get_string(
+                "setup",
+                "All else is saved. To correct the address, choose Scan > Choose scanner in the main window."));
         !cstr(mac).empty())
         scanner["mac"] = *mac;
     check(ktl::store_scanner_items(gen_path({env->path_cfg_scanner, FIRST_SCANNER}), scanner),
@@ -242,7 +246,7 @@ static void tvk_setup_init(TvkSetup *self) {
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("setup", "Default Settings"));
     tvk_dialog_set_policy(dialog, TVK_DIALOG_CENTER);
-    ktl::set_decorations(GTK_WIDGET(self), GDK_DECOR_TITLE);
+    ktl::set_decorations(GTK_WIDGET(self), GdkWMDecoration(GDK_DECOR_BORDER | GDK_DECOR_TITLE));
     for (GtkWidget *box : {dialog->m.user_area, dialog->m.button_area})
         gtk_box_set_homogeneous(GTK_BOX(box), FALSE);
     add_fields(self);
@@ -265,6 +269,14 @@ GtkWidget *tvk_setup_new(ktl_env_t *env, bool first) {
     auto *self = static_cast<TvkSetup *>(g_object_new(tvk_setup_get_type(), nullptr));
     self->m.ktl_env = env ? env : KTL_ENV;
     ktl::set_shown(self->m.button_cancel, !first);
+    if (first) {
+        GtkWidget *area = self->parent.m.user_area;
+        GtkWidget *what_to_do = ktl::label(lingo_get_string(
+            "setup",
+            "Choose the language of all further windows, and enter the scanner's address. The rest can stay."));
+        ktl::pack(area, {what_to_do});
+        gtk_box_reorder_child(GTK_BOX(area), what_to_do, 0);
+    }
     show_settings(self);
     return GTK_WIDGET(self);
 }

@@ -3,6 +3,7 @@
 #include "base/core/log.h"
 #include "gui/editors/keys/hotkey_dialog.h"
 #include "gui/signals/hotkey_panel.h"
+#include "gui/signals/menu_keys.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/ktl_remote_ctrl.h"
 #include "gui/toolkit/layout.h"
@@ -44,6 +45,7 @@ void window_hotkeys::set_file(cstr file) {
 void window_hotkeys::load(cstr file) {
     if (!table() || hotkey_read_file(*table(), file, true) != 0)
         return;
+    show_keys_in_menus(*table());
     buttons_ = init_hotkey_box(row_, buttons_.get(), *table());
     set_shown(row_, !table()->list_key.empty());
 }

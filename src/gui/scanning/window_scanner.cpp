@@ -97,6 +97,7 @@ int window_scanner::wait_while_paused(tvk_skv_scan_t &scan) {
     if (!paused_)
         return 0;
     LogPrint(1, "SCAN_CB: scan_status_func: Pause\n");
+    tell(lingo_get_string("scan_status", "Pause scan"), info); // over what the last sheet said
     // A gentle stop lets a single scan bring its page.
     const auto is_over = [&scan] { return scan.batch_stop && scan.scan_count > SCAN_COUNT_SINGLE; };
     while (paused_ && !is_over() && !global_prop.ktl_exit && !scan.stop.wait_for(50ms)) {
@@ -163,6 +164,7 @@ void window_scanner::tell(cstr text, unsigned flags) {
     });
     while (!ending_ && !global_prop.ktl_exit && !confirmed->wait_for(20ms)) {
     }
+    tvk_status_put(status_, "", TVK_STATUS_DISPLAY); // it has been read
 }
 
 void window_scanner::on_main(int slot, skv_scan_callback_t callback) {
@@ -202,6 +204,8 @@ bool window_scanner::start(unsigned mode, int scan_count) {
         skv_scan_set_hardware(engine(), {scanner.mac, scanner.mac2});
     else
         skv_scan_set_hardware(engine(), {});
+    if (!what_to_repeat().empty()) // it would still stand there when that sheet is in the job
+        tvk_status_put(status_, "", TVK_STATUS_DISPLAY);
     sheet_ = sheet::none;
     lost_page_ = false;
     run_ = running_ = std::make_shared<char>();
@@ -230,6 +234,7 @@ void window_scanner::finish_after_input() {
 
 void window_scanner::finish() {
     running_.reset();
+    paused_ = false;
     global_flags.flags &= ~running_bit_;
     std::string text = lingo_get_string("scan_status", "Ready");
     const std::string advice = what_to_repeat();

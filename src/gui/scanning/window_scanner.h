@@ -69,7 +69,8 @@ public:
     void set_page_info(cstr application);
     // False, and the operator is told, when it did not start.
     bool start(unsigned mode, int scan_count);
-    // Holds the scan before its next sheet: a session that lapses meanwhile then costs nothing.
+    // Holds the scan before its next sheet, where a session that lapses meanwhile costs nothing. Ends with
+    // the run.
     void set_paused(bool paused) { paused_ = paused; }
 
     // Both end the hotkey commands too, and return at once.

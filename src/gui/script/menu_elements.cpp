@@ -1,6 +1,7 @@
 #include "base/core/report.h"
 #include "gui/script/builder_helpers.h"
 #include "gui/script/signal_control.h"
+#include "gui/signals/menu_keys.h"
 #include "gui/toolkit/widget.h"
 
 using ktl::signal_control;
@@ -28,6 +29,7 @@ std::string label_of(const ktl_script_item_t &item) {
 void bind_entry(const ktl_script_item_t &item, cstr signal) {
     signal_control::of(item.widget).set_signal(signal);
     ktl_script_check_add_key(item, signal);
+    ktl::show_key_in_entry(item.widget, signal);
 }
 
 void activate_for_peer(GtkWidget *entry, int) {

@@ -3,6 +3,7 @@
 #include "gui/script/builder_helpers.h"
 #include "gui/script/signal_control.h"
 #include "gui/signals/button_id.h"
+#include "gui/signals/signal_help.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/widget.h"
 
@@ -115,7 +116,11 @@ GtkWidget *tvk_button_script(ktl_script_t &, ktl_script_item_t &item, GtkWidget 
     GtkWidget *button = build_button(item, parent, scr_button_new(), nullptr);
     if (!button)
         return nullptr;
-    auto &control = bind_button(item, ktl_script_get_str(item, "signal"));
+    const auto signal = ktl_script_get_str(item, "signal");
+    if (!gtk_widget_get_has_tooltip(button))
+        if (const std::string tip = signal_tip(nullptr, signal); !tip.empty())
+            gtk_widget_set_tooltip_text(button, tip.c_str());
+    auto &control = bind_button(item, signal);
     control.read_action(item);
     control.set_remote(ktl_script_get_str(item, "remote"), REMOTE_BUTTON, click_for_peer, "scr_button_get");
     if (std::string id = ktl_script_get_str(item, "button_id", ""); !id.empty())

@@ -91,7 +91,7 @@ choices list_templates() {
             continue;
         if (auto job = ktl_cfg_open_read(gen_path({folder, "job"}))) {
             std::string name = ktl_cfg_id_get_str(&job->item, cfg_key::job_template_name, "");
-            templates.push_back({name, name});
+            templates.push_back({name, entry});
         }
     }
     return templates;
@@ -101,14 +101,19 @@ std::string current_template() {
     return ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default");
 }
 
-void set_template(cstr name) {
-    ktl_env_cfg_set_str(nullptr, cfg_key::last_template_id, name);
+// By its id, which names its folder; recorded keys may have its name.
+void set_template(const std::string &wanted) {
+    const choices templates = list_templates();
+    auto found = std::ranges::find(templates, wanted, &choice::value);
+    if (found == templates.end())
+        found = std::ranges::find(templates, wanted, &choice::name);
+    ktl_env_cfg_set_str(nullptr, cfg_key::last_template_id, found == templates.end() ? wanted : found->value);
     write_settings();
 }
 
-void store_template(const std::string &name) {
-    set_template(name);
-    ktl_script_signal_record_add("signal-script-set-templ", name);
+void store_template(const std::string &id) {
+    set_template(id);
+    ktl_script_signal_record_add("signal-script-set-templ", id);
 }
 
 constexpr selector_kind template_kind{.changed_signal = "signal-script-templ-changed",
@@ -170,6 +175,7 @@ public:
     void init(GtkWidget *box, const selector_kind &kind);
     // False keeps it insensitive, whatever the state.
     void set_sensitive(bool sensitive);
+    GtkWidget *new_menu_entry(cstr label);
 
 private:
     void apply_sensitivity();
@@ -190,7 +196,7 @@ void selector::init(GtkWidget *box, const selector_kind &kind) {
     kind_ = &kind;
     GtkWidget *combo = gtk_combo_box_text_new();
     combo_ = GTK_COMBO_BOX_TEXT(combo);
-    gtk_widget_set_size_request(combo, 132, -1);
+    gtk_widget_set_size_request(combo, 130, -1);
     gtk_combo_box_set_focus_on_click(GTK_COMBO_BOX(combo), FALSE);
     ktl::ignore_wheel(combo);
     GtkWidget *holder = ktl::own_height(combo);
@@ -215,6 +221,23 @@ void selector::init(GtkWidget *box, const selector_kind &kind) {
 void selector::set_sensitive(bool sensitive) {
     sensitive_ = sensitive;
     apply_sensitivity();
+}
+
+GtkWidget *selector::new_menu_entry(cstr label) {
+    GtkWidget *menu = gtk_menu_new();
+    for (int row = 0; row < std::ssize(rows_); row++) {
+        GtkWidget *item = gtk_check_menu_item_new_with_label(ktl::valid_utf8(rows_[row].name).c_str());
+        gtk_check_menu_item_set_draw_as_radio(GTK_CHECK_MENU_ITEM(item), TRUE);
+        gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(item),
+                                       row == gtk_combo_box_get_active(GTK_COMBO_BOX(combo_)));
+        ktl::connect(item, "activate", box_,
+                     [this, row] { gtk_combo_box_set_active(GTK_COMBO_BOX(combo_), row); });
+        gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
+    }
+    GtkWidget *entry = gtk_menu_item_new_with_label(label.c_str());
+    gtk_widget_set_sensitive(entry, gtk_widget_is_sensitive(box_));
+    gtk_menu_item_set_submenu(GTK_MENU_ITEM(entry), menu);
+    return entry;
 }
 
 void selector::apply_sensitivity() {
@@ -312,7 +335,7 @@ static void scr_templ_combo_init(ScrTemplCombo *self) {
     ktl::init_state(self);
     self->m.init(GTK_WIDGET(self), template_kind);
     ktl_script_signal_add(self, "signal-script-set-templ", [](cstr name) {
-        set_template(name.none() ? "default" : name);
+        set_template(name.optional().value_or("default"));
         ktl_script_signal_send(template_kind.changed_signal);
     });
 }
@@ -344,6 +367,10 @@ void scr_combo_set_visible(GtkWidget *combo, int visible) {
 
 void scr_combo_set_remote(GtkWidget *combo, cstr remote) {
     set_remote(combo, remote, REMOTE_TOGGLE);
+}
+
+GtkWidget *scr_combo_new_menu_entry(GtkWidget *combo, cstr label) {
+    return reinterpret_cast<selector_box *>(combo)->m.new_menu_entry(label);
 }
 
 void ktl::register_combo_elements() {

@@ -12,6 +12,8 @@
 void scr_combo_set_visible(GtkWidget *combo, int visible);
 // Makes the id known to remote control, in place of an earlier one. A peer cannot change the choice.
 void scr_combo_set_remote(GtkWidget *combo, cstr remote);
+// The same choice as a menu entry, for where the selector itself has no room.
+GtkWidget *scr_combo_new_menu_entry(GtkWidget *combo, cstr label);
 
 // Sends "signal-ktl-load-user-view".
 GType scr_view_combo_get_type();

@@ -92,7 +92,8 @@ void signal_control::fire() {
             program_ = signal_hotkey_new("Hotkey");
             signal_hotkey_parse_str(*program_, program_text_);
         }
-        signal_hotkey_thread_start(program_);
+        if (!signal_hotkey_scans_again(*program_))
+            signal_hotkey_thread_start(program_);
     } else if (!signal_.empty()) {
         ktl_script_signal_send(signal_, msg_, {.src = widget_});
     }

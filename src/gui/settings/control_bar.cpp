@@ -7,6 +7,7 @@
 #include "gui/script/scr_combo.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/modes_check.h"
+#include "gui/signals/signal_help.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/widget.h"
@@ -29,6 +30,7 @@ struct TvkCtrlBar {
         bool pad;
         ktl::par_binding par;
         bool showing; // it sets its duplex toggle itself
+        int least_width;
     } m;
 };
 using TvkCtrlBarClass = GtkFrameClass;
@@ -101,7 +103,7 @@ GtkWidget *new_widget(TvkCtrlBar *self, const bar_button &row) {
     GtkWidget *widget = row.kind == bar_item::templates ? scr_templ_combo_new()
                         : row.kind == bar_item::button  ? scr_button_new()
                                                         : scr_toggle_button_new();
-    gtk_widget_set_tooltip_text(widget, row.tip.str());
+    gtk_widget_set_tooltip_text(widget, signal_tip(row.tip.str(), row.signal).c_str());
     if (row.icon)
         scr_button_set_icon(widget, row.icon);
     if (row.kind == bar_item::radio || row.kind == bar_item::auto_split)
@@ -114,6 +116,22 @@ void bind_signal(GtkWidget *button, const char *signal, const char *remote) {
     (SCR_IS_BUTTON(button) ? scr_button_set_remote : scr_toggle_button_set_remote)(button, remote);
 }
 
+// Room for all buttons, though the toolbar would do with its arrow.
+void request_size(GtkWidget *bar, GtkRequisition *size) {
+    GTK_WIDGET_CLASS(tvk_ctrl_bar_parent_class)->size_request(bar, size);
+    auto &m = as_bar(bar)->m;
+    m.least_width = size->width;
+    GtkWidget *toolbar = gtk_bin_get_child(GTK_BIN(bar));
+    int padding = 0;
+    GtkShadowType shadow = GTK_SHADOW_NONE;
+    gtk_widget_style_get(toolbar, "internal-padding", &padding, "shadow-type", &shadow, nullptr);
+    int width = 2 * (padding + (shadow == GTK_SHADOW_NONE ? 0 : toolbar->style->xthickness));
+    for (const auto &item : m.items)
+        if (gtk_widget_get_visible(item.tool_item))
+            width += item.tool_item->requisition.width;
+    size->width += std::max(0, width - toolbar->requisition.width);
+}
+
 void append(TvkCtrlBar *self, GtkWidget *toolbar, const bar_button &row) {
     if (row.kind == bar_item::line) {
         self->m.items.push_back({row, nullptr, GTK_WIDGET(tvk_toolbar_append_space(toolbar))});
@@ -124,6 +142,11 @@ void append(TvkCtrlBar *self, GtkWidget *toolbar, const bar_button &row) {
     GtkToolItem *item =
         tvk_toolbar_append_element(toolbar, GTK_TOOLBAR_CHILD_WIDGET, content, nullptr, nullptr, nullptr);
     self->m.items.push_back({row, widget, GTK_WIDGET(item)});
+    tvk_toolbar_set_menu_entry(item, [widget, &row] {
+        return row.kind == bar_item::scan_mode   ? tvk_set_new_menu_entry(widget)
+               : row.kind == bar_item::templates ? scr_combo_new_menu_entry(widget, row.tip.str())
+                                                 : tvk_toolbar_new_button_entry(widget, row.tip.str());
+    });
     if (row.signal)
         bind_signal(widget, row.signal, row.remote ? row.remote : row.signal);
 }
@@ -132,6 +155,7 @@ void append(TvkCtrlBar *self, GtkWidget *toolbar, const bar_button &row) {
 
 static void tvk_ctrl_bar_class_init(TvkCtrlBarClass *klass) {
     ktl::class_state<TvkCtrlBar>(klass);
+    GTK_WIDGET_CLASS(klass)->size_request = request_size;
 }
 
 static void tvk_ctrl_bar_init(TvkCtrlBar *self) {
@@ -170,7 +194,6 @@ GType register_control_bar(const char *name) {
 GtkWidget *new_control_bar(GType type, std::span<const bar_button> buttons, std::uint32_t flags) {
     auto *self = static_cast<TvkCtrlBar *>(g_object_new(type, nullptr));
     GtkWidget *toolbar = gtk_toolbar_new();
-    gtk_toolbar_set_show_arrow(GTK_TOOLBAR(toolbar), FALSE);
     gtk_container_add(GTK_CONTAINER(self), toolbar);
     for (const bar_button &row : buttons)
         if (row.kind != bar_item::auto_split || global_prop.asplit)
@@ -189,6 +212,10 @@ void bar_set_pad(GtkWidget *bar, bool pad) {
 
 bool bar_is_pad(GtkWidget *bar) {
     return as_bar(bar)->m.pad;
+}
+
+int bar_least_width(GtkWidget *bar) {
+    return as_bar(bar)->m.least_width;
 }
 
 GtkWidget *bar_find(GtkWidget *bar, std::string_view icon) {

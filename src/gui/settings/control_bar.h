@@ -40,6 +40,8 @@ GtkWidget *new_control_bar(GType type, std::span<const bar_button> buttons, std:
 void bar_set_pad(GtkWidget *bar, bool pad);
 bool bar_is_pad(GtkWidget *bar);
 
+// With only its arrow, behind which the buttons are that lack room.
+int bar_least_width(GtkWidget *bar);
 // By the button's icon; null for a button that the bar does not have.
 GtkWidget *bar_find(GtkWidget *bar, std::string_view icon);
 

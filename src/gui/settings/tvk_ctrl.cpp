@@ -3,6 +3,7 @@
 #include "gui/script/scr_button.h"
 #include "gui/settings/control_bar.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/signal_help.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/widget.h"
 
@@ -180,8 +181,10 @@ void tvk_ktl_ctrl_set_app(GtkWidget *bar, int app) {
     const bar_button &job = ktl_buttons[0];
     GtkWidget *job_button = ktl::bar_find(bar, job.icon);
     scr_button_set_icon(job_button, pad ? "tool" : job.icon);
-    gtk_widget_set_tooltip_text(job_button,
-                                pad ? lingo_get_string("ktl-menu", "Session Dialog") : job.tip.str());
+    gtk_widget_set_tooltip_text(
+        job_button, signal_tip(pad ? lingo_get_string("ktl-menu", "Session Dialog") : job.tip.str(),
+                               pad ? job.pad_signal : job.signal)
+                        .c_str());
 }
 
 GType tvk_tool_ctrl_get_type() {
@@ -224,8 +227,28 @@ struct TvkCtrl {
 using TvkCtrlClass = GtkHBoxClass;
 G_DEFINE_TYPE(TvkCtrl, tvk_ctrl, GTK_TYPE_HBOX)
 
+// Side by side. Where there is too little room, a bar leaves the next ones at least that of their arrows.
+static void tvk_ctrl_allocate(GtkWidget *widget, GtkAllocation *room) {
+    widget->allocation = *room;
+    const auto &m = G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_ctrl_get_type(), TvkCtrl)->m;
+    std::vector<GtkWidget *> bars = {m.scan, m.img, m.ktl};
+    std::erase_if(bars, [](GtkWidget *bar) { return !gtk_widget_get_visible(bar); });
+    int kept = 0;
+    for (GtkWidget *bar : bars)
+        kept += ktl::bar_least_width(bar);
+    GtkAllocation place = *room;
+    for (GtkWidget *bar : bars) {
+        kept -= ktl::bar_least_width(bar);
+        place.width = std::clamp(room->x + room->width - place.x - kept, ktl::bar_least_width(bar),
+                                 std::max(bar->requisition.width, ktl::bar_least_width(bar)));
+        gtk_widget_size_allocate(bar, &place);
+        place.x += place.width;
+    }
+}
+
 static void tvk_ctrl_class_init(TvkCtrlClass *klass) {
     ktl::class_state<TvkCtrl>(klass);
+    GTK_WIDGET_CLASS(klass)->size_allocate = tvk_ctrl_allocate;
 }
 
 static void tvk_ctrl_init(TvkCtrl *self) {

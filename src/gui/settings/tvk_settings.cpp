@@ -10,6 +10,7 @@
 #include "gui/settings/settings_misc.h"
 #include "gui/settings/settings_state.h"
 #include "gui/settings/tvk_user_format.h"
+#include "gui/signals/ktl_script_signal.h"
 #include "gui/toolkit/geometry.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/toolbar.h"
@@ -69,6 +70,14 @@ void append_set(GtkWidget *settings, GtkWidget *bar, tvk_set_options_t options, 
     tvk_set_set_hide_parent(set, item);
 }
 
+// Only for a choice from the list: a drawn format, a key and a job that is opened set the same value.
+void draw_picked_format(GtkWidget *settings, cstr size_before) {
+    const auto par = tvk_settings_get(settings);
+    if (skv_par_enum_is_set(par.get(), "docsize", "user")
+        && ktl_script_signal_state_is_idle(ktl_script_signal_get_current_state()))
+        tvk_user_format_open(settings, par, size_before);
+}
+
 GtkWidget *new_first_bar(GtkWidget *settings, int mode) {
     auto &m = settings_state(settings);
     GtkWidget *bar = gtk_toolbar_new();
@@ -78,7 +87,11 @@ GtkWidget *new_first_bar(GtkWidget *settings, int mode) {
         append_file_button(settings, bar, TVK_SETTINGS_LOAD_CB, "file_open",
                            lingo_get_string("toolbar 1", "Load settings file"));
     }
-    append_set(settings, bar, {"docsize", lingo_get_string("toolbar 1", "Document size"), 180});
+    append_set(settings, bar,
+               {.setting = "docsize",
+                .tip = lingo_get_string("toolbar 1", "Document size"),
+                .width = 180,
+                .picked = [settings](cstr before) { draw_picked_format(settings, before); }});
     append_set(settings, bar, {"dpi", lingo_get_string("toolbar 1", "DPI"), 80});
     m.groups = tvk_par_groups_new([settings] { tvk_user_format_close(settings); });
     for (GtkWidget *group : m.groups)

@@ -19,12 +19,26 @@ struct TvkUserFormat {
         GtkWidget *view, *status;
         std::shared_ptr<tvk_skv_scan_t> skv_scan;
         ktl::work_folder folder; // of its scans
+        std::shared_ptr<skv_par_t> par;
+        std::string size_before;
     } m;
 };
 using TvkUserFormatClass = TvkTopClass;
 G_DEFINE_TYPE(TvkUserFormat, tvk_user_format, TVK_TYPE_TOP)
 
 namespace {
+
+constexpr const char *whole_bed = "maxl"; // a document size
+
+// Unless something was drawn or chosen since.
+void give_size_back(TvkUserFormat *self) {
+    auto &m = self->m;
+    const auto par = std::exchange(m.par, nullptr);
+    if (!skv_par_enum_is_set(par.get(), "docsize", whole_bed))
+        return;
+    skv_par_set_par(par.get(), "docsize", m.size_before);
+    skv_par_do_update(par.get(), 1);
+}
 
 // The scan thread only posts: it never waits for a window that may be waiting for its end.
 void follow_scan(tvk_skv_scan_t *engine, ktl::weak<TvkUserFormat> window) {
@@ -48,7 +62,12 @@ void follow_scan(tvk_skv_scan_t *engine, ktl::weak<TvkUserFormat> window) {
         skv_scan_set_callback(engine, slot, std::move(callback));
     };
     on(SKV_START_FUNC, [=](tvk_skv_scan_t &) { return report("", TVK_STATUS_ANIMATE_ON); });
-    on(SKV_STOP_FUNC, [=](tvk_skv_scan_t &) { return report("", TVK_STATUS_ANIMATE_OFF | TVK_STATUS_NONE); });
+    on(SKV_STOP_FUNC, [=](tvk_skv_scan_t &scan) {
+        if (scan.error)
+            return report("", TVK_STATUS_ANIMATE_OFF | TVK_STATUS_NONE);
+        return report(lingo_get_string("setting", "Draw the area that the next scans are to have"),
+                      TVK_STATUS_ANIMATE_OFF | TVK_STATUS_DISPLAY);
+    });
     on(SKV_STATUS_FUNC, [=](tvk_skv_scan_t &scan) {
         return report(status_text(tvk_skv_scan_to_ktl_stat(scan.status)), TVK_STATUS_DISPLAY);
     });
@@ -68,7 +87,9 @@ bool stays_open(TvkUserFormat *self) {
                        TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
         return true;
     }
-    if (tvk_status_put(status.get(), lingo_get_string("common", "Exit Y/N ?"),
+    const std::string question = std::string(lingo_get_string("common", "Exit Y/N ?")) + " "
+                                 + lingo_get_string("setting", "This closes this window only.");
+    if (tvk_status_put(status.get(), question,
                        TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_YES_NO | TVK_STATUS_QUESTION)
         == TVK_ANSWER_YES)
         return false;
@@ -108,31 +129,44 @@ static void tvk_user_format_init(TvkUserFormat *self) {
     follow_scan(m.skv_scan.get(), self);
 
     ktl::connect(self, "delete-event", self, [self] { return stays_open(self); });
-    ktl::connect(self, "destroy", self, [&m] { skv_scan_free(std::move(m.skv_scan)); });
+    ktl::connect(self, "destroy", self, [self, &m] {
+        skv_scan_free(std::move(m.skv_scan));
+        give_size_back(self);
+    });
 }
 
 GtkWidget *tvk_user_format_new() {
     return GTK_WIDGET(g_object_new(tvk_user_format_get_type(), nullptr));
 }
 
-void tvk_user_format_set_skv_par(GtkWidget *window, std::shared_ptr<skv_par_t> par) {
-    auto &m = G_TYPE_CHECK_INSTANCE_CAST(window, tvk_user_format_get_type(), TvkUserFormat)->m;
+void tvk_user_format_set_skv_par(GtkWidget *window, std::shared_ptr<skv_par_t> par, cstr size_before) {
+    auto *self = G_TYPE_CHECK_INSTANCE_CAST(window, tvk_user_format_get_type(), TvkUserFormat);
+    auto &m = self->m;
+    if (par != m.par)
+        give_size_back(self);
+    const std::string size =
+        size_before.none() ? skv_par_get_par(par.get(), "docsize").value_or("") : size_before.str();
+    if (par != m.par || size != whole_bed) // else it is the one that this window has set
+        m.size_before = size;
+    m.par = par;
     tvk_view_set_fit(m.view, VIEW_FIT_WHOLE);
     tvk_view_set_display_preview(m.view, false);
     tvk_view_set_skv_par(m.view, par);
     tvk_skv_scan_t *engine = m.skv_scan.get();
-    if (!par || engine->active)
+    if (!par)
         return;
-    skv_par_set_par_enum(par.get(), "docsize", "maxl");
-    skv_scan_set_host(engine, par->host);
-    skv_scan_set_proxy(engine, par->proxy);
-    skv_scan_del_par_scan(engine);
-    skv_scan_add_par_scan(engine, skv_par_gen_str(par.get()));
-    skv_scan_start(engine, 0, SKV_MODE_SCAN | SKV_MODE_IMAGE | SKV_MODE_PREVIEW);
+    skv_par_set_par_enum(par.get(), "docsize", whole_bed);
+    if (!engine->active) {
+        skv_scan_set_host(engine, par->host);
+        skv_scan_set_proxy(engine, par->proxy);
+        skv_scan_del_par_scan(engine);
+        skv_scan_add_par_scan(engine, skv_par_gen_str(par.get()));
+        skv_scan_start(engine, 0, SKV_MODE_SCAN | SKV_MODE_IMAGE | SKV_MODE_PREVIEW);
+    }
     skv_par_do_update(par.get(), 1);
 }
 
-void tvk_user_format_open(GtkWidget *settings, std::shared_ptr<skv_par_t> par) {
+void tvk_user_format_open(GtkWidget *settings, std::shared_ptr<skv_par_t> par, cstr size_before) {
     ktl::weak<> &window = settings_state(settings).user_format;
     if (!window) {
         window = tvk_user_format_new();
@@ -141,7 +175,7 @@ void tvk_user_format_open(GtkWidget *settings, std::shared_ptr<skv_par_t> par) {
         gtk_widget_show_all(window.get());
     }
     gtk_window_present(GTK_WINDOW(window.get()));
-    tvk_user_format_set_skv_par(window.get(), std::move(par));
+    tvk_user_format_set_skv_par(window.get(), std::move(par), size_before);
 }
 
 void tvk_user_format_close(GtkWidget *settings) {

@@ -50,11 +50,9 @@ void compile(const hotkey_t &hotkey, hotkey_key_t &key) {
     signal_hotkey_parse_str(*key.signal_hotkey, convert_hotkey_gen_str(statements));
 }
 
-bool scans(const hotkey_t &hotkey, hotkey_key_t &key) {
+bool scans_again(const hotkey_t &hotkey, hotkey_key_t &key) {
     compile(hotkey, key);
-    return std::ranges::any_of(key.signal_hotkey->instr, [](const signal_hotkey_instr_t &instr) {
-        return instr.cmd == SIGNAL_HOTKEY_CMD_SIGNAL && script_signal_starts_scan(instr.signal);
-    });
+    return signal_hotkey_scans_again(*key.signal_hotkey);
 }
 
 gboolean hotkey_key_press_event(GtkWidget *, GdkEventKey *event, hotkey_t *table) {
@@ -67,7 +65,7 @@ gboolean hotkey_key_press_event(GtkWidget *, GdkEventKey *event, hotkey_t *table
         return FALSE;
     }
     const std::shared_ptr<hotkey_key_t> key = find_binding(*hotkey, *event);
-    if (key && ktl::key_repeats() && scans(*hotkey, *key))
+    if (key && scans_again(*hotkey, *key))
         return TRUE;
     if (!hotkey_trylock()) {
         if (hotkey->msg_func)

@@ -207,11 +207,8 @@ GtkWidget *init_hotkey_box(GtkWidget *box, GtkWidget *hotkey_box, hotkey_t &hotk
         GtkToolItem *item =
             tvk_toolbar_append_element(bar, GTK_TOOLBAR_CHILD_WIDGET, button, nullptr, nullptr, nullptr);
         gtk_tool_item_set_homogeneous(item, TRUE);
-        tvk_toolbar_set_menu_entry(item, [button, label] {
-            GtkWidget *entry = gtk_menu_item_new_with_label(label.c_str());
-            ktl::connect(entry, "activate", button, [button] { gtk_button_clicked(GTK_BUTTON(button)); });
-            return entry;
-        });
+        tvk_toolbar_set_menu_entry(item,
+                                   [button, label] { return tvk_toolbar_new_button_entry(button, label); });
     }
     add_space();
     gtk_box_pack_start(GTK_BOX(hotkey_box), bar, TRUE, TRUE, 0);

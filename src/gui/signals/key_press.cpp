@@ -1,5 +1,7 @@
 #include "gui/signals/key_press.h"
 
+#include <gdk/gdkkeysyms.h>
+#include <string_view>
 #include <utility>
 
 namespace ktl {
@@ -22,6 +24,29 @@ void note(const GdkEventKey &event) {
         last = {event.hardware_keycode, event.time};
 }
 
+key_press plain_key(key_press press) {
+    return press.plain();
+}
+
+// The keypad's keys are digits or arrows, as Num Lock has it.
+key_press key_of_keypad(key_press press) {
+    constexpr std::string_view digits = "7486293150"; // from KP_Home to KP_Insert
+    press = press.plain();
+    if (press.key >= GDK_KEY_KP_Home && press.key <= GDK_KEY_KP_Insert)
+        press.key = GDK_KEY_KP_0 + digits[press.key - GDK_KEY_KP_Home] - '0';
+    else if (press.key == GDK_KEY_KP_Delete || press.key == GDK_KEY_KP_Separator)
+        press.key = GDK_KEY_KP_Decimal;
+    return press;
+}
+
+void (*press_button)(GtkButton *);
+
+// GTK presses a focused button anew for as long as Return is held.
+void press_button_once(GtkButton *button) {
+    if (!key_repeats())
+        press_button(button);
+}
+
 } // namespace
 
 key_press key_press::plain() const {
@@ -33,12 +58,16 @@ key_press key_press::plain() const {
 }
 
 std::optional<std::size_t> binding_of(std::span<const key_press> bindings, key_press pressed) {
-    std::optional<std::size_t> found;
-    for (std::size_t i = 0; i < bindings.size(); i++)
-        if (bindings[i].plain() == pressed.plain()
-            && (!found || (bindings[i].state & ~bindings[*found].state & GDK_MOD2_MASK)))
-            found = i;
-    return found;
+    for (key_press (*meant)(key_press) : {plain_key, key_of_keypad}) {
+        std::optional<std::size_t> found;
+        for (std::size_t i = 0; i < bindings.size(); i++)
+            if (meant(bindings[i]) == meant(pressed)
+                && (!found || (bindings[i].state & ~bindings[*found].state & GDK_MOD2_MASK)))
+                found = i;
+        if (found)
+            return found;
+    }
+    return std::nullopt;
 }
 
 bool key_repeats() {
@@ -54,6 +83,8 @@ void watch_keys() {
     static bool watching = false;
     if (std::exchange(watching, true))
         return;
+    GtkButtonClass *buttons = GTK_BUTTON_CLASS(g_type_class_ref(GTK_TYPE_BUTTON));
+    press_button = std::exchange(buttons->activate, press_button_once);
     gtk_key_snooper_install(
         [](GtkWidget *, GdkEventKey *event, gpointer) -> gint {
             note(*event);

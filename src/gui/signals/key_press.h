@@ -17,12 +17,14 @@ struct key_press {
 };
 
 // Which of the bindings runs at a press. Of several it is the first, but one that was recorded with Num Lock
-// comes before them.
+// comes before them. A key of the keypad that has none runs that of its other meaning: KP_1 and KP_End are
+// one.
 std::optional<std::size_t> binding_of(std::span<const key_press> bindings, key_press pressed);
 
 // Whether the event that GTK handles now comes from a key that is only held down. After a change of the
 // window a press counts as a new one.
 bool key_repeats();
-void watch_keys(); // once GTK is initialized
+// Once GTK is initialized, and before there are buttons: a held key presses them once.
+void watch_keys();
 
 } // namespace ktl

@@ -229,8 +229,12 @@ const script_signal_properties_t &script_signal_entry_t::properties() const {
     return script_signal_get_properties(signal);
 }
 
+bool script_signal_entry_t::fits() const {
+    return allowed && properties().states & current_state;
+}
+
 bool script_signal_entry_t::usable() const {
-    return sensitive && allowed && properties().states & current_state;
+    return sensitive && fits();
 }
 
 bool script_signal_entry_t::barred_by_recording() const {
@@ -317,6 +321,15 @@ void ktl_script_signal_add_widget(GtkWidget *src, cstr signal, std::uint32_t upd
 void ktl_script_signal_rem_widget(GtkWidget *src, cstr signal) {
     if (slot_ptr found = find_slot(signal))
         remove_bindings(found, src);
+}
+
+std::vector<GtkWidget *> ktl_script_signal_get_widgets(cstr signal) {
+    std::vector<GtkWidget *> widgets;
+    if (const slot_ptr found = find_slot(signal))
+        for (const auto &bound : found->bindings)
+            if (std::ranges::find(widgets, bound->src) == widgets.end())
+                widgets.push_back(bound->src);
+    return widgets;
 }
 
 int ktl_script_signal_update(cstr signal, cstr msg, GtkWidget *src, std::uint32_t update_flags,

@@ -21,6 +21,7 @@
 #include <gtk/gtk.h>
 #include <string>
 #include <type_traits>
+#include <vector>
 
 // A GUI script. Here it is only an address that narrows a send down to the handlers added with it.
 struct ktl_script_t;
@@ -109,7 +110,9 @@ struct script_signal_entry_t {
     bool allowed = true; // to the user; as of the last change of user, since a check writes to the log
 
     const script_signal_properties_t &properties() const;
-    // Sensitive, allowed, and meant for the current state.
+    // Allowed, and meant for the current state. There may be nothing that it could act on.
+    bool fits() const;
+    // That, and sensitive.
     bool usable() const;
     // A recording runs, which could not replay this signal.
     bool barred_by_recording() const;
@@ -136,6 +139,8 @@ void ktl_script_signal_add_widget(GtkWidget *src, cstr signal,
                                   std::uint32_t update_flags = SIGNAL_UPDATE_SENSITIVE,
                                   script_signal_update_func_t func = {});
 void ktl_script_signal_rem_widget(GtkWidget *src, cstr signal);
+// Those that stand for the signal now.
+std::vector<GtkWidget *> ktl_script_signal_get_widgets(cstr signal);
 
 // Pushes a value, "1" or "0" as a rule, to the widgets of a sensitive signal, except `src`, which it came
 // from. 1; 0 when nobody handles or shows the signal.

@@ -45,6 +45,8 @@ const std::map<std::string, std::string> fields = {
     {"signal-img-mng-toggle-insert-mode", state},
     {"signal-ktl-toggle-rescan", state},
     {"signal-pad-toggle-rescan", state},
+    {"signal-ktl-fullscreen", state},
+    {"signal-script-record", state},
     {"signal-save-settings", name},
     {"signal-restore-settings", name},
     {"signal-img-mng-save-mask", name},

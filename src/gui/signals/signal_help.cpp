@@ -1,5 +1,7 @@
 #include "gui/signals/signal_help.h"
 
+#include "base/text/lingo.h"
+
 #include <map>
 
 namespace {
@@ -36,6 +38,7 @@ const std::map<std::string, const char *> texts = {
     {"stop", "Stops the scan and the hotkey program at once"},
     {"batch-stop", "Ends the batch"},
     {"scan-stop", "Lets the running scan finish, then stops"},
+    {"scan-pause", "While it is on, the scan waits before its next sheet"},
     {"toggle-rescan", "While it is on, the scanner delivers its last images again with the present settings"},
     {"save-images-to-ktl", "Adds the images to the open job"},
     {"insert-scan", "Scans once and inserts the result at the current image"},
@@ -60,8 +63,8 @@ const std::map<std::string, const char *> texts = {
     // Settings
     {"save-settings", "Keeps the scanner's settings in the job under a name"},
     {"restore-settings", "Takes the settings that were kept under a name"},
-    {"save-as-default-settings", "Makes the present settings the default"},
-    {"default-settings", "Takes the default settings"},
+    {"save-as-default-settings", "Makes the present settings the default of the open job"},
+    {"default-settings", "Takes the default settings of the open job"},
     {"restore-image-settings", "Takes the settings with which the current image was scanned"},
     {"restore-template-settings", "Takes the settings of the job's template"},
     {"load-template-settings", "Takes the settings of a template of your choice"},
@@ -88,6 +91,7 @@ const std::map<std::string, const char *> texts = {
     {"job-edit", "Opens the job window for the open job"},
     {"job-exit", "Closes the job window"},
     {"job-load-last", "Opens the job that was open last"},
+    {"job-load-last-quick", "Opens the job that was created quickly last"},
     {"job-select", "Opens a job that you choose from a list"},
     {"job-changed", "Tells the windows that another job is open"},
     {"script-templ-changed", "Tells the windows that another template was chosen"},
@@ -113,6 +117,7 @@ const std::map<std::string, const char *> texts = {
     {"capturepad", "Opens the capture pad, for scans outside the job"},
     {"scantool", "Opens the scan tool, in which the areas of a scan are drawn"},
     {"show-ktl", "Brings the main window to the front"},
+    {"ktl-fullscreen", "Shows the main window on the whole screen while it is on"},
     {"select-user-view", "Chooses the view, with its menus and sidebar"},
     {"status-line", "Shows a text in the status line"},
     {"status-put", "Passes a message to the status line"},
@@ -133,6 +138,9 @@ const std::map<std::string, const char *> texts = {
     {"save-image", "Saves the image as a file"},
     {"delete-image", "Deletes the current image"},
     {"insert-deleted", "Brings back the image that was deleted last"},
+    {"turn-left", "Turns the current image to the left"},
+    {"turn-right", "Turns the current image to the right"},
+    {"turn-180", "Turns the current image upside down"},
     {"duplicate-image", "Adds a copy of the current image"},
     {"import-images", "Adds image files to the job"},
     {"append-placeholder", "Adds a placeholder at the end of the job"},
@@ -159,6 +167,8 @@ const std::map<std::string, const char *> texts = {
     {"goto-image", "Goes to the image at a position, and asks for it if the message has none"},
     {"goto-first-marked-image", "Goes to the first image with a mark"},
     {"goto-next-marked-image", "Goes to the next image with a mark"},
+    {"goto-first-message", "Goes to the first image with a message, such as one of a numbering script"},
+    {"goto-next-message", "Goes to the next image with a message"},
     {"goto-first-placeholder", "Goes to the first placeholder"},
     {"goto-next-placeholder", "Goes to the next placeholder"},
     {"image-back", "Goes back by one image"},
@@ -218,4 +228,11 @@ const char *signal_help(std::string signal) {
             if (auto found = texts.find(signal.substr(program.size())); found != texts.end())
                 return found->second;
     return nullptr;
+}
+
+std::string signal_tip(cstr name, cstr signal) {
+    const char *help = signal.empty() ? nullptr : signal_help(signal.str());
+    constexpr const char *group = "ktl-signals"; // whose texts come to the catalogue by the signal file
+    const lingo_text sentence(group, help);
+    return name.str() + (name.empty() || !help ? "" : "\n") + (help ? sentence.str() : "");
 }

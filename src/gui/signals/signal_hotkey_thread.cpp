@@ -5,12 +5,15 @@
 #include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
+#include "gui/signals/key_press.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/widget.h"
 
 #include <algorithm>
 #include <deque>
+#include <gdk/gdkkeysyms.h>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -87,6 +90,31 @@ void run_in_turn(std::function<void()> statement, bool after_scan) {
         g_timeout_add(10, release, nullptr);
     waiting.push_back(std::move(statement));
 }
+
+// Notes Escape in the dialog that a handler has opened. It spares open lists, and what the operator has
+// opened from that dialog: there the key only closes them.
+class escape_watch {
+public:
+    escape_watch() : snooper_(gtk_key_snooper_install(note, this)) {}
+    ~escape_watch() { gtk_key_snooper_remove(snooper_); }
+    escape_watch(const escape_watch &) = delete;
+
+    bool was_pressed = false;
+
+private:
+    static gint note(GtkWidget *widget, GdkEventKey *event, gpointer self) {
+        auto &watch = *static_cast<escape_watch *>(self);
+        GtkWidget *window = gtk_widget_get_toplevel(widget);
+        const bool in_list =
+            GTK_IS_WINDOW(window) && gtk_window_get_window_type(GTK_WINDOW(window)) == GTK_WINDOW_POPUP;
+        watch.was_pressed |= event->type == GDK_KEY_PRESS && event->keyval == GDK_KEY_Escape && !in_list
+                             && ktl::modal_loop::running() == watch.loops_ + 1;
+        return FALSE;
+    }
+
+    const int loops_ = ktl::modal_loop::running();
+    const guint snooper_;
+};
 
 // One run of a program. What it has handed to the main loop shares it, and so the program, and may come after
 // its thread has ended.
@@ -283,7 +311,10 @@ private:
         const hotkey_run *outer = std::exchange(sending, this);
         signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke entry:%d    SIGNAL %s\n", __LINE__,
                             describe(instr).c_str());
+        const escape_watch escape;
         ktl_script_signal_send(instr.signal, instr.msg, {.flags = signal_flags_});
+        if (escape.was_pressed && !is_stopped())
+            signal_hotkey_give_up(lingo_get_string("hotkey", "The key's program ended: Escape was pressed"));
         sending = outer;
         signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke exit :%d    SIGNAL >%s<\n", __LINE__,
                             instr.signal.c_str());
@@ -388,6 +419,12 @@ bool signal_hotkey_acts_now(const signal_hotkey_t &program) {
                                             "signal-img-mng-replace-with-placeholder",
                                             "signal-pad-batch-scan"};
     return std::ranges::count(signals, only_signal(program));
+}
+
+bool signal_hotkey_scans_again(const signal_hotkey_t &program) {
+    return ktl::key_repeats() && std::ranges::any_of(program.instr, [](const signal_hotkey_instr_t &instr) {
+               return instr.cmd == SIGNAL_HOTKEY_CMD_SIGNAL && script_signal_starts_scan(instr.signal);
+           });
 }
 
 void signal_hotkey_set_stop() {

@@ -16,6 +16,8 @@ void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program);
 // It is one insert, replace or batch scan. Instead of waiting for a scan or another program it is refused,
 // with a word in the status line: later it would hit another page, or begin another batch.
 bool signal_hotkey_acts_now(const signal_hotkey_t &program);
+// It starts a scan, and its key is only held down: it must not run once more.
+bool signal_hotkey_scans_again(const signal_hotkey_t &program);
 // Diverts the running program into its catch sections and waits for its end; the signals of these sections
 // are sent when the main loop goes on and the running scan has ended. From any thread.
 void signal_hotkey_set_stop();

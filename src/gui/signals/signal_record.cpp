@@ -1,5 +1,6 @@
 #include "gui/signals/signal_record.h"
 
+#include "base/core/ascii.h"
 #include "base/core/log.h"
 #include "base/files/atomic_file.h"
 #include "base/files/path.h"
@@ -9,8 +10,6 @@
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/widget.h"
-
-#include <strings.h>
 
 namespace {
 
@@ -33,12 +32,16 @@ bool fits_in_quotes(cstr text) {
     return text.view().find_first_of("\"\r\n") == std::string_view::npos;
 }
 
+// Without a message, as a button or a key sends it, the other way.
 void switch_recording(const script_signal_call_t &call) {
-    const cstr msg = call.msg;
-    if (msg == "1" || strcasecmp(msg.c_str(), "on") == 0) {
+    std::string_view msg = cstr(call.msg).view();
+    if (msg.starts_with("state=")) // from the editors' field
+        msg.remove_prefix(std::string_view("state=").size());
+    const bool other_way = msg.empty();
+    if (msg == "1" || ktl::equal_ignoring_case(msg, "on") || (other_way && !recording)) {
         forget_recording();
         ktl_script_signal_set_record(true);
-    } else if (msg == "0" || strcasecmp(msg.c_str(), "off") == 0) {
+    } else if (msg == "0" || ktl::equal_ignoring_case(msg, "off") || other_way) {
         ktl_script_signal_set_record(false);
         const std::string program = recorded_program();
         forget_recording();
@@ -92,9 +95,10 @@ void record_catch() {
 void ktl_script_signal_set_record(bool on) {
     if (std::exchange(recording, on) != on)
         ktl_script_signal_update_sensitive();
+    ktl_script_signal_update("signal-script-record", on ? "1" : "0");
     for (const char *signal : {"signal-script-settings-record", "signal-script-settings-record-save",
-                               "signal-script-settings-record-restore", "signal-script-record-repeat",
-                               "signal-script-record-catch"})
+                               "signal-script-settings-record-restore", "signal-script-record-save",
+                               "signal-script-record-repeat", "signal-script-record-catch"})
         ktl_script_signal_set_sensitive(signal, on);
 }
 
@@ -130,9 +134,9 @@ void ktl::add_record_signals() {
     ktl_script_signal_add(nullptr, "signal-script-record", switch_recording);
     ktl_script_signal_add(nullptr, "signal-script-record-save", save_recording);
     ktl_script_signal_add(nullptr, "signal-script-record-repeat", record_repeat);
-    ktl_script_signal_set_sensitive("signal-script-record-repeat", false);
     ktl_script_signal_add(nullptr, "signal-script-record-catch", record_catch);
-    ktl_script_signal_set_sensitive("signal-script-record-catch", false);
+    for (const char *while_recording : {"save", "repeat", "catch"})
+        ktl_script_signal_set_sensitive(std::string("signal-script-record-") + while_recording, false);
     ktl_script_signal_add(nullptr, "signal-cmd", [](cstr msg) {
         if (msg == "record-catch")
             record_catch();

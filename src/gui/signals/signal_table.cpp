@@ -10,7 +10,7 @@ constexpr int internal = SIGNAL_APP_INTERNAL, all = SIGNAL_APP_ALL, common = SIG
               queue = SIGNAL_APP_FINALIZE;
 constexpr int none = SIGNAL_TYP_NONE, action = SIGNAL_TYP_ACTION, toggle = SIGNAL_TYP_TOGGLE,
               radio = SIGNAL_TYP_RADIO;
-constexpr int ctrl = GDK_CONTROL_MASK, alt = GDK_MOD1_MASK;
+constexpr int shift = GDK_SHIFT_MASK, ctrl = GDK_CONTROL_MASK, alt = GDK_MOD1_MASK;
 constexpr std::uint32_t offered = SIGNAL_FLAG_USER, recorded = SIGNAL_FLAG_RECORD,
                         meanwhile = SIGNAL_FLAG_WHILE_RECORDING, tested = SIGNAL_FLAG_RANDOM_TEST,
                         waits = SIGNAL_FLAG_WAIT, single = SIGNAL_FLAG_ONE_HANDLER;
@@ -77,8 +77,8 @@ constinit script_signal_properties_t table[] = {
     row("signal-ktl-settings",                         ktl_main, 560, action, can_scan,     offered | recorded | tested,           "Scan settings", {.icon = "properties", .key = 'c', .modifier = alt}),
     row("signal-save-settings",                        ktl_main, 600, action, can_scan,     offered | recorded | tested,           "Save settings"),
     row("signal-restore-settings",                     ktl_main, 600, action, can_scan,     offered | recorded | tested,           "Restore settings"),
-    row("signal-ktl-save-as-default-settings",         ktl_main, 560, action, can_scan,     offered | recorded | tested,           "Save settings as default"),
-    row("signal-ktl-default-settings",                 ktl_main, 560, action, can_scan,     offered | recorded | tested,           "Load default settings"),
+    row("signal-ktl-save-as-default-settings",         ktl_main, 560, action, can_scan,     offered | recorded | tested,           "Save settings as the job's default"),
+    row("signal-ktl-default-settings",                 ktl_main, 560, action, can_scan,     offered | recorded | tested,           "Load the job's default settings"),
     row("signal-ktl-restore-image-settings",           ktl_main, 560, action, can_scan,     offered | recorded | tested,           "Take the image's settings"),
     row("signal-ktl-restore-template-settings",        ktl_main, 560, action, can_scan,     offered | recorded | tested,           "Restore template settings", {.icon = "restore-template-settings"}),
     row("signal-ktl-load-template-settings",           ktl_main, 560, action, can_scan,     offered | tested,                      "Load template settings"),
@@ -101,7 +101,7 @@ constinit script_signal_properties_t table[] = {
     row("signal-ktl-show-ktl",                         ktl_main, 560, action, always,       offered | tested,                      "Switch to the main window", {.icon = "switch-to-ktl", .key = 'w', .modifier = alt}),
     row("signal-ktl-user-list",                        ktl_main, 560, action, always,       tested,                                "User management"),
     row("signal-finalize-present",                     ktl_main, 560, action, always,       offered | tested,                      "Show finalize queue", {.key = 'u', .modifier = alt}),
-    row("signal-finalize-shutdown-after-finalize",     queue,    560, toggle, always,       0,                                     "Shut down after finalizing", {.active = 0}),
+    row("signal-finalize-shutdown-after-finalize",     queue,    560, toggle, always,       0,                                     "Shut down after finalizing"),
     row("signal-finalize-hibernation-after-finalize",  queue,    560, toggle, always,       0,                                     "Hibernate after finalizing"),
     row("signal-finalize-start",                       queue,    560, action, always,       0,                                     "Start finalizing"),
     row("signal-finalize-properties",                  queue,    560, action, always,       0,                                     "Finalize properties"),
@@ -281,6 +281,15 @@ constinit script_signal_properties_t table[] = {
     row("signal-tool-save-mask",                       all,      560, action, ready,        offered | recorded | tested,           "Save areas"),
     row("signal-tool-restore-mask",                    all,      560, action, ready,        offered | recorded | tested,           "Restore areas"),
     row("signal-hotkey-edit",                          all,      600, action, ready,        offered | recorded | tested,           "Hotkey editor"),
+    row("signal-img-mng-goto-first-message",           ktl_main, 600, action, job_open,     offered | recorded | tested,           "First image with a message"),
+    row("signal-img-mng-goto-next-message",            ktl_main, 600, action, job_open,     offered | recorded | tested,           "Next image with a message"),
+    // With Shift and Alt, beside Alt and an arrow, which goes to another page.
+    row("signal-img-mng-turn-left",                    ktl_main, 600, action, can_scan,     offered | recorded,                    "Turn the image left", {.icon = "rot270", .key = GDK_KEY_Left, .modifier = shift | alt}),
+    row("signal-img-mng-turn-right",                   ktl_main, 600, action, can_scan,     offered | recorded,                    "Turn the image right", {.icon = "rot90", .key = GDK_KEY_Right, .modifier = shift | alt}),
+    row("signal-img-mng-turn-180",                     ktl_main, 600, action, can_scan,     offered | recorded,                    "Turn the image by 180 degrees", {.icon = "rot180", .key = GDK_KEY_Down, .modifier = shift | alt}),
+    row("signal-ktl-job-load-last-quick",              ktl_main, 600, action, idle,         offered | recorded | tested,           "Open the job created quickly last"),
+    row("signal-ktl-scan-pause",                       ktl_main, 600, toggle, in_scan,      meanwhile,                             "Pause the scan", {.icon = "scan-pause"}),
+    row("signal-ktl-fullscreen",                       ktl_main, 600, toggle, always,       offered | recorded,                    "Main window on the full screen"),
 };
 // clang-format on
 

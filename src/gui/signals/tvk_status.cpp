@@ -130,7 +130,9 @@ int put_status(TvkStatus *self, cstr msg, unsigned flags) {
     const unsigned texts = self->m.texts;
     int answer = 0;
     if (flags & TVK_STATUS_POPUP_YES_NO)
-        answer = tvk_status_yes_no(GTK_WIDGET(self), tvk_status_get_icon(flags), msg);
+        // All of these end something, and Enter is soon pressed.
+        answer = tvk_status_yes_no(GTK_WIDGET(self), tvk_status_get_icon(flags), msg, TVK_ANSWER_NO,
+                                   TVK_ANSWER_NO);
     else
         tvk_status_msg_box(GTK_WIDGET(self), flags, msg);
     if (status && self->m.texts == texts) // else what came meanwhile stays, as from a scan that goes on

@@ -17,6 +17,7 @@ struct TvkVarBox {
         int orientation = 0;
         bool open = true; // as it is stored: true means folded
         bool hide = false;
+        bool starts_folded = true;
     } m;
 };
 struct TvkVarBoxClass {
@@ -65,12 +66,18 @@ std::string item_of(GtkWidget *box) {
 }
 
 void load(GtkWidget *box) {
-    state_of(box).open = ktl_env_cfg_get_int(nullptr, item_of(box), 1);
+    auto &m = state_of(box);
+    m.open = ktl_env_cfg_get_int(nullptr, item_of(box), m.starts_folded);
     apply(box);
 }
 
-void store(GtkWidget *box) {
+// The file follows at the latest when the program ends.
+void note(GtkWidget *box) {
     ktl_env_cfg_set_int(nullptr, item_of(box), state_of(box).open);
+}
+
+void store(GtkWidget *box) {
+    note(box);
     if (int error = ktl_env_cfg_write(nullptr))
         LogPrint(1, "tvk_var_box: ERROR %d, >%s< is not saved\n", error, item_of(box).c_str());
 }
@@ -108,6 +115,7 @@ static void tvk_var_box_init(TvkVarBox *self) {
     ktl::connect(box, "realize", box, reload);
     ktl::connect(m.button, "clicked", box, [box] {
         set_open(box, !state_of(box).open);
+        note(box); // or the next load, at any change of the job, would undo it
         if (KTL_ENV && KTL_ENV->SaveWorkspaceImmediately)
             store(box);
     });
@@ -159,6 +167,10 @@ void tvk_var_box_set_orientation(GtkWidget *var_box, int orientation) {
 
 void tvk_var_box_set_cfg_name(GtkWidget *var_box, cstr cfg_name) {
     state_of(var_box).cfg_name = cfg_name.none() ? "VarBox" : cfg_name.str();
+}
+
+void tvk_var_box_set_first_open(GtkWidget *var_box) {
+    state_of(var_box).starts_folded = false;
 }
 
 void tvk_var_box_set_tooltip(GtkWidget *var_box, cstr tip) {

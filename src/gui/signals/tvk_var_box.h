@@ -11,7 +11,8 @@ GType tvk_var_hbox_get_type();
 GType tvk_var_vbox_get_type();
 #define TVK_IS_VAR_BOX(object) G_TYPE_CHECK_INSTANCE_TYPE(object, tvk_var_box_get_type())
 
-// They begin folded, with the button after the contents, which all three stack vertically.
+// They begin folded unless told otherwise, with the button after the contents, which all three stack
+// vertically.
 GtkWidget *tvk_var_box_new();
 GtkWidget *tvk_var_hbox_new();
 GtkWidget *tvk_var_vbox_new();
@@ -25,6 +26,8 @@ void tvk_var_box_set_pos(GtkWidget *var_box, int pos);
 void tvk_var_box_set_orientation(GtkWidget *var_box, int orientation);
 // The state is kept as "workspace-WORKSPACE.NAMEOpen"; none gives "VarBox".
 void tvk_var_box_set_cfg_name(GtkWidget *var_box, cstr cfg_name);
+// Where no state is kept yet.
+void tvk_var_box_set_first_open(GtkWidget *var_box);
 // None gives "Open/Close".
 void tvk_var_box_set_tooltip(GtkWidget *var_box, cstr tip);
 // Hides the whole box, from the next time that its state is loaded or changed.

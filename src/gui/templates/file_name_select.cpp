@@ -158,7 +158,8 @@ std::optional<std::string> tvk_file_name_select_get_short_comment(GtkWidget *wid
 
 void tvk_file_name_select_set_script(GtkWidget *widget, cstr script) {
     ktl::weak name(state(widget).name);
-    tvk_job_usr_var_set_script(state(widget).usr_var, script, JOB_USR_VAR_CREATE);
+    // A template is no new job: it draws no number from the job counters, and leaves a command file alone.
+    tvk_job_usr_var_set_script(state(widget).usr_var, script, JOB_USR_VAR_EDIT);
     if (name)
         gtk_widget_grab_focus(name.get());
 }

@@ -51,6 +51,8 @@ bool ktl::window_geometry::restore(GtkWindow *window) {
 
 void ktl::window_geometry::record(GtkWindow *window) {
     GdkWindow *on_screen = gtk_widget_get_window(GTK_WIDGET(window));
+    if (gdk_window_get_state(on_screen) & GDK_WINDOW_STATE_FULLSCREEN) // for a while only
+        return;
     maximized = (gdk_window_get_state(on_screen) & GDK_WINDOW_STATE_MAXIMIZED) != 0;
     if (!maximized) {
         gdk_window_get_root_origin(on_screen, &pos_x, &pos_y);

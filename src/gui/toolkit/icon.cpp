@@ -263,7 +263,7 @@ void cursor_set(GtkWidget *widget, int typ) {
 GList *ktl_get_logo_list() {
     static GList *list = nullptr;
     if (!list)
-        for (const char *file : {"logo_129", "logo_63", "logo_48", "logo_96", "logo_48"})
+        for (const char *file : {"logo_16", "logo_24", "logo_32", "logo_48", "logo_128"})
             list = g_list_append(list, gdk_pixbuf_new_from_xpm_data(built_in(file).xpm));
     return list;
 }

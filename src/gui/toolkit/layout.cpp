@@ -98,6 +98,16 @@ GtkWidget *scrolled(GtkWidget *child) {
     return holding(GTK_WIDGET(window), child);
 }
 
+GtkWidget *scrolled_column(GtkWidget *column) {
+    GtkWidget *scroller = gtk_scrolled_window_new(nullptr, nullptr);
+    GtkScrolledWindow *window = GTK_SCROLLED_WINDOW(scroller);
+    gtk_scrolled_window_set_policy(window, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
+    gtk_scrolled_window_add_with_viewport(window, column);
+    gtk_viewport_set_shadow_type(GTK_VIEWPORT(gtk_widget_get_parent(column)), GTK_SHADOW_NONE);
+    gtk_container_set_focus_vadjustment(GTK_CONTAINER(column), gtk_scrolled_window_get_vadjustment(window));
+    return scroller;
+}
+
 GtkWidget *tool_button(cstr icon, cstr tooltip) {
     return as_tool(gtk_button_new(), icon, tooltip);
 }

@@ -39,6 +39,8 @@ GtkWidget *own_height(GtkWidget *child);
 void ignore_wheel(GtkWidget *control);
 // A list or a text in a frame, with scroll bars when it needs them.
 GtkWidget *scrolled(GtkWidget *child);
+// A column that can outgrow the screen, above all with large letters: without a frame, and as wide as it is.
+GtkWidget *scrolled_column(GtkWidget *column);
 
 // A button of a bar: a named icon with its tooltip, no relief, and it leaves the focus where it is.
 GtkWidget *tool_button(cstr icon, cstr tooltip);

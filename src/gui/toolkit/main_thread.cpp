@@ -80,7 +80,7 @@ void end_main_loops() {
 }
 
 void reopen_main_loops() {
-    global_prop.ktl_exit = 0;
+    global_prop.ktl_exit = global_prop.ktl_exit_quick = 0;
     std::lock_guard lock(posted.mutex);
     posted.closed = false;
 }

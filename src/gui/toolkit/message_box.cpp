@@ -112,8 +112,8 @@ int tvk_yes_no(GtkWidget *parent, cstr msg) {
         return 0;
     }
     make_only_popup(open, msg.none() ? "message" : msg);
-    tvk_popup_add_answer(open, lingo_get_string("common", "Yes"), 1);
-    tvk_popup_add_answer(open, lingo_get_string("common", "No"), 0);
+    tvk_popup_add_answer(open, lingo_get_string("common", "_Yes"), 1);
+    gtk_widget_grab_focus(tvk_popup_add_answer(open, lingo_get_string("common", "_No"), 0));
     LogPrint(1, "tvk_yes_no: vor main\n");
     int answer = tvk_popup_run(open, parent);
     LogPrint(1, answer ? "yes_no_ok: exit 1\n" : "yes_no_cancel\n");

@@ -35,7 +35,8 @@ GtkWidget *tvk_status_yes_no_box(GtkWidget *parent, GtkWidget *icon, cstr msg,
 int tvk_status_ask(GtkWidget *parent, GtkWidget *icon, cstr msg, const std::vector<ktl::ui_answer> &answers,
                    int preset = -1);
 
-// Always waits: 1 for yes, else 0. While one such question is open, another raises it and gives 0.
+// Always waits: 1 for yes, else 0. The keyboard starts on no. While one such question is open, another raises
+// it and gives 0.
 int tvk_yes_no(GtkWidget *parent, cstr msg);
 
 // The one shared message, modal; does not wait. While it is open a further call only raises it.

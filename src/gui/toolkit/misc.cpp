@@ -153,6 +153,25 @@ GtkWidget *ktl::link_button(cstr uri, cstr label) {
     return gtk_link_button_new_with_label(uri.c_str(), label.c_str());
 }
 
+std::string ktl::line_in(GtkWidget *entry) {
+    std::string text = gtk_entry_get_text(GTK_ENTRY(entry));
+    std::erase(text, '\r');
+    text.erase(text.find_last_not_of("\t\n") + 1); // a cell is copied from a table with the line's end
+    std::ranges::replace_if(
+        text, [](char c) { return c == '\t' || c == '\n'; }, ' ');
+    return text;
+}
+
+std::string ktl::in_order_of_file_name(std::string name) {
+    constexpr char from_left_to_right[] = "\u200e";
+    std::size_t end = 0; // of the last letter that is written the other way
+    for (const char *each = name.c_str(); *each; each = g_utf8_next_char(each))
+        if (const GUnicodeScript script = g_unichar_get_script(g_utf8_get_char(each));
+            script == G_UNICODE_SCRIPT_HEBREW || script == G_UNICODE_SCRIPT_ARABIC)
+            end = std::size_t(g_utf8_next_char(each) - name.c_str());
+    return end ? from_left_to_right + name.insert(end, from_left_to_right) : name;
+}
+
 std::string ktl::valid_utf8(std::string_view bytes) {
     if (bytes.empty())
         return {};

@@ -35,6 +35,11 @@ void set_decorations(GtkWidget *window, GdkWMDecoration decorations);
 int run_gtk_dialog(GtkWidget *dialog, GtkWidget *parent);
 // Opens the address as glade_util_url_show does.
 GtkWidget *link_button(cstr uri, cstr label);
+// What was typed into a field, or pasted, for names and values: tabs and line breaks become blanks, and none
+// at its end.
+std::string line_in(GtkWidget *entry);
+// A page's name as it is read: its number and its ending stand behind a name in Hebrew or Arabic letters.
+std::string in_order_of_file_name(std::string name);
 // What GTK can show of bytes from a file or a peer: anything that is no UTF-8 becomes U+FFFD.
 std::string valid_utf8(std::string_view bytes);
 

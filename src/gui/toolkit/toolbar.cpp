@@ -50,3 +50,16 @@ void tvk_toolbar_set_menu_entry(GtkToolItem *item, std::function<GtkWidget *()> 
         return true;
     });
 }
+
+GtkWidget *tvk_toolbar_new_button_entry(GtkWidget *button, cstr label) {
+    const bool is_toggle = GTK_IS_TOGGLE_BUTTON(button);
+    GtkWidget *entry = is_toggle ? gtk_check_menu_item_new_with_label(label.c_str())
+                                 : gtk_menu_item_new_with_label(label.c_str());
+    if (is_toggle)
+        gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(entry),
+                                       gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(button)));
+    ktl::connect(entry, "activate", button, [button] { gtk_button_clicked(GTK_BUTTON(button)); });
+    gtk_widget_set_sensitive(entry, gtk_widget_is_sensitive(button));
+    gtk_widget_set_no_show_all(entry, !gtk_widget_get_visible(button));
+    return entry;
+}

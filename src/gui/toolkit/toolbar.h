@@ -16,3 +16,5 @@ GtkToolItem *tvk_toolbar_append_element(GtkWidget *toolbar, GtkToolbarChildType 
 // Where the toolbar is too narrow for the item, its arrow opens a menu with what `make` gives: a new menu
 // item. Without one the item would be lost.
 void tvk_toolbar_set_menu_entry(GtkToolItem *item, std::function<GtkWidget *()> make);
+// Such an entry, which presses the button.
+GtkWidget *tvk_toolbar_new_button_entry(GtkWidget *button, cstr label);

@@ -23,7 +23,7 @@ GtkWidget *area(GtkWidget *box) {
 }
 
 GtkWidget *add_button(TvkPopup *self, cstr text) {
-    GtkWidget *button = gtk_button_new_with_label(text.c_str());
+    GtkWidget *button = gtk_button_new_with_mnemonic(text.c_str());
     ktl::set_min_width(button, BUTTON_WIDTH);
     gtk_box_pack_start(GTK_BOX(self->m.button_area), button, TRUE, TRUE, 2);
     gtk_widget_show(button);
@@ -74,8 +74,8 @@ void popup_init(TvkPopup *self) {
 }
 
 void yes_no_init(TvkPopup *self) {
-    tvk_popup_add_answer(GTK_WIDGET(self), lingo_get_string("common", "Yes"), 1);
-    tvk_popup_add_answer(GTK_WIDGET(self), lingo_get_string("common", "No"), 0);
+    tvk_popup_add_answer(GTK_WIDGET(self), lingo_get_string("common", "_Yes"), 1);
+    tvk_popup_add_answer(GTK_WIDGET(self), lingo_get_string("common", "_No"), 0);
 }
 
 void ask_init(TvkPopup *self) {

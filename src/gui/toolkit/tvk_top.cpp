@@ -21,6 +21,12 @@ static void tvk_top_init(TvkTop *self) {
         self->m.geometry.record(window);
         return false;
     });
+    // From a page the arrow keys would wander into the bars, and then change a setting for all that follows.
+    ktl::connect(self, "move-focus", self, [self, window](GtkDirectionType way) {
+        GtkWidget *focus = gtk_window_get_focus(window);
+        if (way > GTK_DIR_TAB_BACKWARD && (!focus || GTK_IS_DRAWING_AREA(focus)))
+            g_signal_stop_emission_by_name(self, "move-focus");
+    });
 }
 
 GtkWidget *tvk_top_new(int def_w, int def_h) {

@@ -90,7 +90,7 @@ int modal_loop::run_shown(GtkWidget *window, int cancelled) {
 }
 
 int modal_loop::wait(GtkWidget *window, GtkWindow *parent, int cancelled, void (*show)(GtkWidget *)) {
-    if (loop_ || global_prop.ktl_exit)
+    if (loop_ || global_prop.ktl_exit || global_prop.ktl_exit_quick)
         return cancelled;
     ref held_window(window);
     ref held_parent(parent);
@@ -121,6 +121,10 @@ void modal_loop::quit(int response) {
         return;
     response_ = response;
     g_main_loop_quit(loop_);
+}
+
+int modal_loop::running() {
+    return int(running_loops.size());
 }
 
 void modal_loop::cancel_all() {

@@ -137,8 +137,9 @@ public:
     // The first response counts. Nothing happens while it does not run.
     void quit(int response);
     bool is_running() const { return loop_; }
+    static int running(); // how many there are, one over the other
 
-    // At the end of the program.
+    // At the end of the program. None opens while it ends, or is to end without a question.
     static void cancel_all();
 
 private:

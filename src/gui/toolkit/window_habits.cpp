@@ -94,9 +94,39 @@ void return_keyboard(GtkWidget *closed) {
     });
 }
 
+// The window that has to be answered before any other. The small search box of a list is modal too.
+GtkWindow *asking_window() {
+    GtkWindow *window = window_of(gtk_grab_get_current());
+    return window && gtk_window_get_modal(window) && gtk_window_get_window_type(window) == GTK_WINDOW_TOPLEVEL
+               ? window
+               : nullptr;
+}
+
+bool lies_over(GtkWindow *window, GtkWindow *below) {
+    while (window && window != below)
+        window = gtk_window_get_transient_for(window);
+    return window;
+}
+
+// GTK gives the keys of all windows to the one that asks, which may lie hidden behind the one that is used.
+void handle_event(GdkEvent *event, gpointer) {
+    const bool is_key = event->type == GDK_KEY_PRESS;
+    if (is_key || (event->type == GDK_FOCUS_CHANGE && event->focus_change.in)) {
+        GtkWidget *widget = gtk_get_event_widget(event);
+        GtkWindow *used = window_of(widget), *asking = asking_window();
+        if (asking && used && used != asking) {
+            if (!lies_over(used, asking)) // the time of GTK's last event is too old for some window managers
+                gtk_window_present_with_time(
+                    asking, gdk_x11_get_server_time(gtk_widget_get_window(GTK_WIDGET(asking))));
+            if (is_key)
+                return;
+        }
+    }
+    gtk_main_do_event(event);
+}
+
 GtkWindow *front_window() {
-    GtkWindow *asking = window_of(gtk_grab_get_current());
-    if (asking && gtk_window_get_modal(asking))
+    if (GtkWindow *asking = asking_window())
         return asking;
     if (last_active && gtk_widget_get_visible(GTK_WIDGET(last_active.get())))
         return last_active.get();
@@ -114,6 +144,7 @@ void set_window_habits() {
     watch<keep_pressed_look>("state-changed");
     watch<remember_active>("focus-in-event");
     watch<return_keyboard>("unmap");
+    gdk_event_handler_set(handle_event, nullptr, nullptr);
 }
 
 void put_over(GtkWidget *window, GtkWidget *parent) {
@@ -122,6 +153,8 @@ void put_over(GtkWidget *window, GtkWidget *parent) {
         above = front_window();
     if (!above || above == GTK_WINDOW(window))
         return;
+    if (above == asking_window()) // which takes the clicks of all others
+        gtk_window_set_modal(GTK_WINDOW(window), TRUE);
     gtk_window_set_transient_for(GTK_WINDOW(window), above);
     if (gtk_widget_get_mapped(GTK_WIDGET(above)))
         gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER_ON_PARENT);

@@ -7,6 +7,7 @@ namespace ktl {
 
 // After gtk_init, once. From then on
 // - a toggle that is on shows it under the pointer too;
+// - a question comes to the front when another window is used, and only keys typed into it answer it;
 // - the keyboard goes back to the window that a dialog was over, also when several close at once.
 void set_window_habits();
 

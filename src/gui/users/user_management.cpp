@@ -312,9 +312,10 @@ void add_user_buttons(TvkDialog *dialog, GtkWidget *notebook, users_page &users)
     const struct {
         const char *label, *tooltip, *in_menu;
         std::function<void()> action;
+        bool needs_user = true;
     } actions[] = {
         {lingo_get_string("user-list", "_New"), lingo_get_string("user-list", "Create a new user"),
-         lingo_get_string("user-list", "Add user"), [&users] { users.add(); }},
+         lingo_get_string("user-list", "Add user"), [&users] { users.add(); }, false},
         {lingo_get_string("user-list", "_Passwd"), lingo_get_string("user-list", "Change password"),
          lingo_get_string("user-list", "Change passwd"), [&users] { users.edit(TVK_USER_EDIT_PASSWD); }},
         {lingo_get_string("user-list", "_Edit"), lingo_get_string("user-list", "Edit user settings"),
@@ -323,10 +324,15 @@ void add_user_buttons(TvkDialog *dialog, GtkWidget *notebook, users_page &users)
          lingo_get_string("user-list", "Delete user"), [&users] { users.remove(); }},
     };
     std::vector<ktl::list_view::menu_item> menu;
-    for (const auto &[label, tooltip, in_menu, action] : actions) {
+    for (const auto &[label, tooltip, in_menu, action, needs_user] : actions) {
         GtkWidget *button = tvk_dialog_add_button(dialog, nullptr, label, tooltip, action);
-        ktl::connect(notebook, "switch-page", dialog,
-                     [button](gpointer, guint page) { gtk_widget_set_sensitive(button, page == 0); });
+        auto follow = [button, &users, needs_user = needs_user](int page) {
+            gtk_widget_set_sensitive(button, page == 0 && (!needs_user || users.list.first_selected()));
+        };
+        follow(0);
+        ktl::connect(notebook, "switch-page", dialog, [follow](gpointer, guint page) { follow(int(page)); });
+        users.list.on_selection(
+            [follow, notebook] { follow(gtk_notebook_get_current_page(GTK_NOTEBOOK(notebook))); });
         menu.push_back({in_menu, button, action});
     }
     users.list.set_menu(std::move(menu));

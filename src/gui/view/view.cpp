@@ -186,7 +186,7 @@ void ktl::view::refresh(TvkView *self) {
     const auto &draw = m.draw->m;
     if (m.is_destroyed || std::exchange(m.is_following, true))
         return;
-    set_text(m.name_label, name_text(self));
+    set_text(m.name_label, ktl::in_order_of_file_name(name_text(self)));
     if (const char *role = draw.is_active || m.is_marked ? "heading" : "name";
         cstr(role) != gtk_widget_get_name(m.name_label))
         gtk_widget_set_name(m.name_label, role);
@@ -331,7 +331,7 @@ void tvk_view_set_display_file_name(GtkWidget *view, bool on) {
 
 std::string tvk_view_edit_get(GtkWidget *view) {
     auto &m = TVK_VIEW(view)->m;
-    return m.is_destroyed ? "" : gtk_entry_get_text(GTK_ENTRY(m.entry));
+    return m.is_destroyed ? "" : ktl::line_in(m.entry);
 }
 
 void tvk_view_edit_set(GtkWidget *view, cstr text) {

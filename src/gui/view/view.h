@@ -18,7 +18,8 @@ void tvk_view_set_cfg_name(GtkWidget *view, cstr name);
 // virtual rescan.
 enum : unsigned { VIEW_APP_KTL = 8, VIEW_APP_PAD = 16, VIEW_APP_SCAN_TOOL = 32, VIEW_APP_VIEWER = 256 };
 void tvk_view_create_toolbar_top(GtkWidget *view, unsigned app);
-void tvk_view_set_vr_buttons_sensitive(GtkWidget *view, bool on);
+// Whether this view's page can be changed, and whether it has changes to take back.
+void tvk_view_set_vr_buttons_sensitive(GtkWidget *view, bool on, bool has_changes);
 // Name and place of the selected area, at the side.
 void tvk_view_create_toolbox(GtkWidget *view);
 // Duplicate and remove, on the right button.

@@ -93,11 +93,15 @@ GtkWidget *tool_toggle(TvkView *self, cstr icon, cstr tooltip, unsigned kind) {
         [&tools, kind] { tools.set_active(kind, tools.active != kind); });
 }
 
+// The signal is sensitive for the current page. This view may show another, which the click makes current.
 GtkWidget *signal_button(TvkView *self, cstr icon, cstr tooltip, const char *signal) {
     GtkWidget *widget = ktl::tool_button(icon, tooltip);
     on(self, widget, "clicked",
        [widget, signal] { ktl_script_signal_send(signal, nullptr, {.src = widget}); });
-    ktl_script_signal_add_widget(widget, signal);
+    ktl_script_signal_add_widget(widget, signal, SIGNAL_UPDATE_SENSITIVE,
+                                 [widget](const script_signal_update_t &update) {
+                                     gtk_widget_set_sensitive(widget, update.entry.fits());
+                                 });
     return widget;
 }
 
@@ -105,6 +109,13 @@ GtkWidget *signal_button(TvkView *self, cstr icon, cstr tooltip, const char *sig
 GtkWidget *mending_tools(TvkView *self) {
     GtkWidget *remove = button(self, "tool_destroy_all", lingo_get_string("viewer", "Remove all areas"),
                                tvk_view_destroy_tools);
+    GtkWidget *undo = ktl::row(
+        {signal_button(self, "undo-changes", lingo_get_string("viewer", "Undo the last change of the page"),
+                       "signal-ktl-virtual-rescan-undo"),
+         signal_button(self, "undo_all_changes",
+                       lingo_get_string("viewer", "Back to the page as it was scanned"),
+                       "signal-ktl-virtual-rescan-undo-all")},
+        0);
     GtkWidget *tools = ktl::row(
         {tool_toggle(self, "crop", lingo_get_string("viewer", "Draw the area to keep"), TOOL_RECT),
          tool_toggle(self, "tool_vsplit", lingo_get_string("viewer", "Split into left and right"),
@@ -114,11 +125,7 @@ GtkWidget *mending_tools(TvkView *self) {
          sensitive_while(self, remove, [self] { return !tools_of(self).model().areas.empty(); }), separator(),
          signal_button(self, "confirm", lingo_get_string("viewer", "Apply to the page"),
                        "signal-ktl-virtual-rescan-confirm"),
-         signal_button(self, "undo-changes", lingo_get_string("viewer", "Undo the last change of the page"),
-                       "signal-ktl-virtual-rescan-undo"),
-         signal_button(self, "undo_all_changes",
-                       lingo_get_string("viewer", "Back to the page as it was scanned"),
-                       "signal-ktl-virtual-rescan-undo-all")},
+         sensitive_while(self, undo, [self] { return self->m.has_changes; })},
         0);
     return sensitive_while(self, tools, [self] { return self->m.vr_sensitive; });
 }
@@ -182,8 +189,9 @@ void tvk_view_create_toolbar_top(GtkWidget *view, unsigned app) {
     ktl::view::refresh(self);
 }
 
-void tvk_view_set_vr_buttons_sensitive(GtkWidget *view, bool on) {
+void tvk_view_set_vr_buttons_sensitive(GtkWidget *view, bool on, bool has_changes) {
     TVK_VIEW(view)->m.vr_sensitive = on;
+    TVK_VIEW(view)->m.has_changes = has_changes;
     ktl::view::refresh(TVK_VIEW(view));
 }
 

@@ -43,8 +43,12 @@ const char *error_text(const loaded_t &loaded) {
 // On the loader's thread: all that takes time or waits for the disk.
 loaded_t prepare(tvk_img_load_t &load, const view_page_t &page) {
     const decoded_t &result = load.result;
-    loaded_t loaded{
-        load.shared_from_this(), pyramid(result.image), result.width, result.height, 0, result.error};
+    loaded_t loaded{load.shared_from_this(),
+                    pyramid(result.image, load.least_width >= result.width),
+                    result.width,
+                    result.height,
+                    0,
+                    result.error};
     if (!result.image) {
         loaded.is_gone = !tvk_exists(load.file);
         return loaded;

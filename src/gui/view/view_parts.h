@@ -19,7 +19,7 @@ struct TvkView {
         // Bars and boxes bring themselves up to date here, after any change.
         std::vector<std::function<void()>> followers;
         bool is_following = false;
-        bool vr_sensitive = true;
+        bool vr_sensitive = true, has_changes = false;
         bool has_popup_menu = false;
 
         std::string cfg_name;

@@ -1,5 +1,6 @@
 #include "image/load/decoders.h"
 
+#include "base/core/format.h"
 #include "base/core/log.h"
 #include "image/png_reader.h"
 #include "image/tiff_rows.h"
@@ -8,9 +9,12 @@
 
 #include <algorithm>
 #include <csetjmp>
+#include <cstring>
 #include <functional>
 #include <jpeglib.h>
 #include <png.h>
+
+#include <jerror.h> // needs the types of jpeglib.h
 
 namespace {
 
@@ -61,6 +65,8 @@ struct jpeg_decoder {
     jpeg_decompress_struct info{};
     jpeg_error_mgr errors{};
     std::jmp_buf way_out;
+    void (*warn)(j_common_ptr, int) = nullptr;
+    bool ends_early = false;
 
     jpeg_decoder() {
         info.err = jpeg_std_error(&errors);
@@ -71,6 +77,13 @@ struct jpeg_decoder {
         errors.error_exit = [](j_common_ptr common) {
             LogPrint(1, "jpegDecomp: error_exit %s\n", message(common).c_str());
             std::longjmp(static_cast<jpeg_decoder *>(common->client_data)->way_out, 1);
+        };
+        warn = errors.emit_message;
+        errors.emit_message = [](j_common_ptr common, int level) {
+            auto &decoder = *static_cast<jpeg_decoder *>(common->client_data);
+            const int code = common->err->msg_code;
+            decoder.ends_early |= level < 0 && (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER);
+            decoder.warn(common, level);
         };
     }
     ~jpeg_decoder() { jpeg_destroy_decompress(&info); }
@@ -141,12 +154,22 @@ decoded_t read_bilevel_tiff(TIFF *tiff, const tiff_rows &size, int bits, const k
                      });
 }
 
+// Of JPEG data that ends early the library tells in words only.
+int log_tiff_message(TIFF *, void *ends_early, const char *module, const char *format, va_list arguments) {
+    const std::string text = ktl::vformat(format, arguments);
+    LogPrint(1, "loadTiff: %s: %s\n", module ? module : "", text.c_str());
+    if (ends_early && ::strcasestr(text.c_str(), "premature end"))
+        *static_cast<bool *>(ends_early) = true;
+    return 1; // handled
+}
+
 decoded_t read_tiff(TIFF *tiff, const ktl::stop_flag &stop) {
     std::uint16_t bits = 1, samples = 1, *red = nullptr, *green = nullptr, *blue = nullptr;
     TIFFGetFieldDefaulted(tiff, TIFFTAG_BITSPERSAMPLE, &bits);
     TIFFGetFieldDefaulted(tiff, TIFFTAG_SAMPLESPERPIXEL, &samples);
     const int bpp = bits * samples;
-    const bool has_palette = bpp == 8 && TIFFGetField(tiff, TIFFTAG_COLORMAP, &red, &green, &blue);
+    const bool has_palette =
+        (bpp <= 2 || bpp == 8) && TIFFGetField(tiff, TIFFTAG_COLORMAP, &red, &green, &blue);
     const int typ = has_palette ? IMG_TYP_FROM_PALETTE : samples > 2 ? IMG_TYP_RGB : IMG_TYP_GREY;
     tiff_rows rows(tiff, typ == IMG_TYP_GREY ? 1 : 3);
     LogPrint(1, "loadTiff: bpp=%d bps=%d spp=%d w=%u h=%u\n", bpp, bits, samples, rows.width, rows.height);
@@ -154,9 +177,9 @@ decoded_t read_tiff(TIFF *tiff, const ktl::stop_flag &stop) {
         return failure(TVK_IMG_LOAD_ERR_MEMORY);
     if (bpp == 1 && TIFFIsTiled(tiff))
         return failure(TVK_IMG_LOAD_ERR_LOAD);
-    if (samples == 1 && bits <= 2)
+    if (samples == 1 && bits <= 2 && !has_palette)
         return read_bilevel_tiff(tiff, rows, bits, stop);
-    if (bits != 8 && bits != 16) {
+    if (bits != 8 && bits != 16 && !has_palette) {
         LogPrint(1, "loadTiff: ERROR unknown bpp %d\n", bpp);
         return {};
     }
@@ -164,7 +187,7 @@ decoded_t read_tiff(TIFF *tiff, const ktl::stop_flag &stop) {
         read_rows(rows.width, rows.height, typ, typ == IMG_TYP_GREY ? 4 : 3, stop,
                   TVK_IMG_LOAD_ERR_CORRUPT_TIFF, [&](byte *row, int) { return rows.next(row); });
     if (result.image && has_palette)
-        for (int i = 0; i < 256; i++)
+        for (int i = 0; i < 1 << bpp; i++)
             result.image->rgb.push_back(red[i] / 257 << 16 | green[i] / 257 << 8 | blue[i] / 257);
     return result;
 }
@@ -202,6 +225,7 @@ decoded_t jpegDecomp(std::FILE *stream, const ktl::stop_flag &stop, int least_wi
         result.image->imgYDpi = info.Y_density;
         result.width = int(info.image_width);
         result.height = int(info.image_height);
+        result.ends_early = jpeg.ends_early;
     }
     return result;
 }
@@ -271,9 +295,15 @@ decoded_t loadPng(std::FILE *stream, const ktl::stop_flag &stop) {
 }
 
 decoded_t loadTiff(cstr file, const ktl::stop_flag &stop) {
-    tiff_ptr tiff(tvk_TIFFOpen(file, "rm")); // not mapped: a file that shrinks would end the program
-    if (tiff && TIFFIsTiled(tiff.get()))     // but the library refuses small raw tiles unless it is
-        tiff.reset(tvk_TIFFOpen(file, "r"));
+    bool ends_early = false;
+    const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
+                                                                                   TIFFOpenOptionsFree);
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), log_tiff_message, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), log_tiff_message, &ends_early);
+    auto open = [&](const char *mode) { return tiff_ptr(tvk_TIFFOpen(file, mode, options.get())); };
+    tiff_ptr tiff = open("rm");          // not mapped: a file that shrinks would end the program
+    if (tiff && TIFFIsTiled(tiff.get())) // but the library refuses small raw tiles unless it is
+        tiff = open("r");
     if (!tiff) {
         LogPrint(1, "loadTiff: ERROR open ->%s<\n", file.c_str());
         return {};
@@ -287,6 +317,7 @@ decoded_t loadTiff(cstr file, const ktl::stop_flag &stop) {
                             {TIFFTAG_YRESOLUTION, &result.image->imgYDpi}})
         if (float stored = 0; TIFFGetField(tiff.get(), tag, &stored) && stored >= 0 && stored < 1e6)
             *dpi = int(stored);
+    result.ends_early = ends_early;
     return result;
 }
 

@@ -30,6 +30,7 @@ struct decoded_t {
     std::shared_ptr<tvk_img_t> image;
     int error = TVK_IMG_LOAD_OK;
     int width = 0, height = 0; // in the file; a JPEG image may have been reduced
+    bool ends_early = false;   // JPEG data that is cut short: the rest of the image is grey
 };
 
 // Each tests `stop` after every row. Streams stand at the start of their file.

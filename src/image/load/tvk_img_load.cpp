@@ -11,8 +11,9 @@
 
 namespace {
 
-decoded_t decode_as(const tvk_img_load_t &load, std::FILE *stream) try {
-    switch (load.format) {
+decoded_t decode_as(int format, cstr file, std::FILE *stream, const ktl::stop_flag &stop,
+                    int least_width) try {
+    switch (format) {
     case IMG_TYPE_PBM:
     case IMG_TYPE_PGM:
     case IMG_TYPE_PPM:
@@ -20,17 +21,17 @@ decoded_t decode_as(const tvk_img_load_t &load, std::FILE *stream) try {
     case IMG_TYPE_PGM_PLAIN:
     case IMG_TYPE_PPM_PLAIN:
     case IMG_TYPE_TEST:
-        return loadPnm(stream, load.stop);
+        return loadPnm(stream, stop);
     case IMG_TYPE_JFIF:
     case IMG_TYPE_JFXX:
     case IMG_TYPE_JPEG:
-        return jpegDecomp(stream, load.stop, load.least_width);
+        return jpegDecomp(stream, stop, least_width);
     case IMG_TYPE_PNG:
-        return loadPng(stream, load.stop);
+        return loadPng(stream, stop);
     case IMG_TYPE_TIFF:
-        return loadTiff(load.file, load.stop);
+        return loadTiff(file, stop);
     case IMG_TYPE_BMP:
-        return loadBmp(load.file, load.stop);
+        return loadBmp(file, stop);
     case IMG_TYPE_PDF:
         return {.error = TVK_IMG_LOAD_ERR_PDF};
     default:
@@ -40,27 +41,27 @@ decoded_t decode_as(const tvk_img_load_t &load, std::FILE *stream) try {
     return {.error = TVK_IMG_LOAD_ERR_MEMORY};
 }
 
-decoded_t decode(tvk_img_load_t &load) {
-    if (!load.file)
+decoded_t decode(cstr file, int &format, const ktl::stop_flag &stop, int least_width) {
+    if (file.none())
         return {.error = TVK_IMG_LOAD_ERR_IMAGE_PTR};
-    ktl::unique_file stream(tvk_fopen(load.file, "rb"));
+    ktl::unique_file stream(tvk_fopen(file, "rb"));
     if (!stream) {
-        LogPrint(1, "tvk_img_load: ERROR open ->%s<- errno %d\n", load.file->c_str(), errno);
+        LogPrint(1, "tvk_img_load: ERROR open ->%s<- errno %d\n", file.c_str(), errno);
         return {.error = TVK_IMG_LOAD_ERR_OPEN};
     }
     std::string head(256, '\0');
     head.resize(std::fread(head.data(), 1, head.size(), stream.get()));
     std::rewind(stream.get());
-    load.format = tvk_get_img_format(head);
+    format = tvk_get_img_format(head);
 
     tvk_time_t time;
-    decoded_t result = decode_as(load, stream.get());
+    decoded_t result = decode_as(format, file, stream.get(), stop, least_width);
     if (result.image) {
-        result.image->imgSrcTyp = load.format;
-        LogPrint(1, "tvk_img_load: ->%s<- OK w=%d h=%d runtime %lf\n", load.file->c_str(), result.width,
+        result.image->imgSrcTyp = format;
+        LogPrint(1, "tvk_img_load: ->%s<- OK w=%d h=%d runtime %lf\n", file.c_str(), result.width,
                  result.height, time.runtime_sec());
     } else {
-        LogPrint(1, "tvk_img_load: ->%s<- FAILED %d\n", load.file->c_str(), result.error);
+        LogPrint(1, "tvk_img_load: ->%s<- FAILED %d\n", file.c_str(), result.error);
     }
     return result;
 }
@@ -73,7 +74,7 @@ void report(tvk_img_load_t &load, int typ) {
 void run(tvk_img_load_t &load, bool destroy_image) {
     report(load, TVK_IMG_LOAD_START);
     report(load, TVK_IMG_LOAD_STATUS);
-    load.result = decode(load);
+    load.result = decode(load.file, load.format, load.stop, load.least_width);
     load.status = load.result.image ? 1 : 0;
     report(load, load.status ? TVK_IMG_LOAD_STATUS : TVK_IMG_LOAD_ERROR);
     report(load, TVK_IMG_LOAD_END);
@@ -148,8 +149,13 @@ std::shared_ptr<tvk_img_t> tvk_img_load_get_image(tvk_img_load_t &load) {
     return is_idle(load, __func__) ? load.result.image : nullptr;
 }
 
+decoded_t load_picture(cstr file, const ktl::stop_flag &stop, int least_width) {
+    int format = IMG_TYPE_NONE;
+    return decode(file, format, stop, least_width);
+}
+
 std::shared_ptr<tvk_img_t> tvk_load_image(cstr file, int *stat) {
-    decoded_t result = decode(*tvk_img_load_new(file.c_str()));
+    const decoded_t result = load_picture(file.c_str(), ktl::stop_flag());
     if (stat)
         *stat = result.image                                    ? TVK_LOAD_OK
                 : result.error == TVK_IMG_LOAD_ERR_OPEN         ? TVK_LOAD_ERR_OPEN

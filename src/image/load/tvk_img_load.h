@@ -40,6 +40,9 @@ bool tvk_img_load_busy(const tvk_img_load_t &load);
 // Null while it runs.
 std::shared_ptr<tvk_img_t> tvk_img_load_get_image(tvk_img_load_t &load);
 
+// At once. An image knows its format.
+decoded_t load_picture(cstr file, const ktl::stop_flag &stop, int least_width = 0);
+
 enum : int {
     TVK_LOAD_ERR_OPEN = 1,
     TVK_LOAD_OK = 2,
@@ -48,7 +51,7 @@ enum : int {
     TVK_LOAD_ERR_PDF = 6,
     TVK_LOAD_ERR_CORRUPT_JPEG = 7
 };
-// At once; null when it fails. The image knows its format.
+// The same; null when it fails.
 std::shared_ptr<tvk_img_t> tvk_load_image(cstr file, int *stat = nullptr);
 // The first file that exists with the extension of an image format added to the name.
 std::shared_ptr<tvk_img_t> misc_load_image_try_all(cstr name, int &stat);

@@ -167,6 +167,8 @@ struct tvk_skv_scan_t : std::enable_shared_from_this<tvk_skv_scan_t> {
     int cont_count_start = 0, cont_count = 0;
     int split_count = 0;
     int split_page = 0; // 0 not split, 1 left, 2 right
+    // The scanner may still have the other half of a sheet that was broken off, also in a new session.
+    bool may_hold_half = false;
     int side = 0;
     int format = 0;
     std::uint32_t time = 0; // of the sheet

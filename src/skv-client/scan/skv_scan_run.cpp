@@ -162,7 +162,7 @@ int identify(tvk_skv_scan_t &scan) {
     tvk_skv_t *skv = scan.skv.get();
     if (const int code = skv_info(skv))
         return code;
-    scan.get_info = 0;
+    scan.may_hold_half |= std::exchange(scan.get_info, 0) != 0; // at a new address
     if (!skv_is_other_device(scan.hardware, skv->info))
         return 0;
     LogPrint(1, "_skv_scan_main: ERROR scanner %s answers\n", skv->info.r_mac->c_str());
@@ -295,7 +295,8 @@ int check_settings(tvk_skv_scan_t &scan) {
         else if (name == "colormode")
             colormode = trans_str_id(COLORS, value, colormode);
     }
-    scan.split_count = scan.split_mode == SPLIT_AUTO ? 2 : 1;
+    // Only a scan request takes the scanner on to the other half.
+    scan.split_count = scan.split_mode == SPLIT_AUTO && scan.mode & SKV_MODE_SCAN ? 2 : 1;
     scan.pdf_file = fileformat == PDF && scan.mode & SKV_MODE_KTL;
     scan.pdf_par = trans_id_str(PDF_PARS, colormode, "");
     const pdf_class pdf = classify(fileformat, colormode, tiff_compr, pdf_compr);
@@ -337,6 +338,11 @@ int send_settings(tvk_skv_scan_t &scan, const tvk_skv_scan_par_entry_t *entry) {
             code = skv_scan_try(scan, name, part);
     };
     const auto apply_entry = [&] { return apply(scan, *entry); };
+    // That half would come as the first of this sheet. The scanner drops it when it is told not to split.
+    const bool splits = entry && skv_par_str_get_par(entry->par_str, "splitting") == "auto";
+    if (splits && scan.may_hold_half && scan.mode & SKV_MODE_SCAN)
+        step("drop the other half",
+             [&] { return judge_par(scan, "splitting:off", skv_par_set(scan.skv.get(), "splitting:off")); });
     const bool is_only_one = scan.par_scan.par_list.size() == 1;
     if (is_only_one)
         step("apply scan parameter", apply_entry);
@@ -475,6 +481,7 @@ void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans, const std::function<
     do {
         if (scan.mode & SKV_MODE_SCAN) {
             bool gave_up = false;
+            scan.may_hold_half = true;
             skv_scan_step(scan, "scan", [&] {
                 const int code = scan_request(scan, taken ? nullptr : renew);
                 gave_up = code == SKV_ERR_TIMEOUT && scan.batch_stop && !scan.stop.is_set();
@@ -484,6 +491,7 @@ void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans, const std::function<
             });
             if (gave_up)
                 return;
+            scan.may_hold_half = scan.split_count > 1;
         }
         taken = true;
         if (scan.split_mode == SPLIT_AUTO
@@ -492,6 +500,8 @@ void scan_images(tvk_skv_scan_t &scan, std::int64_t &scans, const std::function<
                 LogPrint(1, "_skv_scan_main: ERROR 33 continue\n");
                 continue;
             }
+            if (scan.mode & SKV_MODE_CONTINUOUS && scan.scan_mode == SCAN_CONTINUOUS) // the feeder is empty
+                return;
             skv_scan_step(scan, "check image", check_image);
         }
         if (scan.mode & SKV_MODE_CONTINUOUS) {
@@ -542,6 +552,7 @@ bool run_batch(tvk_skv_scan_t &scan) {
     const tvk_skv_scan_par_entry_t *entry = entries ? &next_entry(list) : nullptr;
     const auto renew = [&] {
         const int code = open_anew(scan);
+        scan.may_hold_half = true; // somebody else's
         return code ? code : send_settings(scan, entry);
     };
     if (entries == 1)

@@ -13,40 +13,32 @@ namespace {
 // is repeated once.
 int close_session(tvk_skv_t &s) {
     const auto close = [&s] {
-        return skv_perform(s,
-                           {.name = "skv_close",
-                            .function = SKV_FUNCTION_CLOSE,
-                            .checks = {SKV_NEEDS_HOST, SKV_NEEDS_ID},
-                            .path = "/cgi/skvclose?",
-                            .after_id = "",
-                            .script = "close",
-                            .prepare =
-                                [](http_req_t &req) {
-                                    // A scanner that no longer answers must not hold who leaves it.
-                                    req.inet.rec_limited = true;
-                                    req.inet.rec_timeout = 3000;
-                                    return 0;
-                                },
-                            .on_line = [](const std::string &) { return 0; }}); // a login page closes nothing
+        return skv_perform(
+            s, {.name = "skv_close",
+                .function = SKV_FUNCTION_CLOSE,
+                .checks = {SKV_NEEDS_HOST, SKV_NEEDS_ID},
+                .path = "/cgi/skvclose?",
+                .after_id = "",
+                .script = "close",
+                .prepare =
+                    [](http_req_t &req) {
+                        // A scanner that no longer answers must not hold who leaves it.
+                        req.inet.deadline = std::chrono::steady_clock::now() + std::chrono::seconds(3);
+                        return 0;
+                    },
+                .on_line = [](const std::string &) { return 0; }}); // a login page closes nothing
     };
     const auto is_closed = [&s](int result) {
         return skv_reply_counts(s, result) || result == SKV_ERR_SESSION_ID;
     };
     skv_scanner_t &scanner = s.scanner[s.host_id];
-    const int first = close();
-    int result = first;
-    if (!is_closed(first)) {
-        LogPrint(1, first == SKV_API_ERR_INTERUPTED ? "skv_close: Interupted security close\n"
-                                                    : "skv_close: not closed, once more\n");
+    int result = close();
+    if (!is_closed(result)) {
+        LogPrint(1, "skv_close: not closed, once more\n");
         result = close();
     }
-    const bool closed = is_closed(result);
-    if (first == SKV_API_ERR_INTERUPTED) {
-        s.err = result = first;
-        if (!closed)
-            return result;
-    }
-    if (!closed)
+    // Whatever came of it, nothing more is asked in this session.
+    if (!is_closed(result))
         scanner.unclosed = scanner.id;
     scanner.id.reset();
     s.open = 0;

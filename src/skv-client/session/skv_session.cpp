@@ -144,8 +144,9 @@ void skv_set_stop(tvk_skv_t *s, int on) {
     if (s && on) {
         std::lock_guard lock(s->reqMutex);
         s->reqStop->set();
-        // Without the reply to an opening nobody could close the session: it gets a moment to come.
-        if (s->req && s->function == SKV_FUNCTION_OPEN) {
+        // A session whose id never arrived, or whose end the scanner did not read, would keep it from
+        // everybody: these two get a moment.
+        if (s->req && (s->function == SKV_FUNCTION_OPEN || s->function == SKV_FUNCTION_CLOSE)) {
             auto &deadline = s->req->inet.deadline;
             deadline = std::min(deadline.load(), std::chrono::steady_clock::now() + std::chrono::seconds(1));
         } else if (s->req) {

@@ -104,6 +104,8 @@ bool read_pdf_image_info(folpdf_img_info_t &info, const std::string &path) {
         info.dpi = resolution_t(std::uint16_t(get("image_ppi", 0)))
                        .otherwise(ktl_cfg_id_get_int(&cfg->item, "image_dpi", 0))
                        .otherwise(usual_dpi);
+        if (const resolution_t axes = resolution_of_info(path); axes.x != axes.y)
+            info.dpi = axes;
     } else {
         std::printf("folpdf: WARNING: old img info file >%s<\n", path.c_str());
         info.dpi = dpi_of_settings(&cfg->item);

@@ -235,6 +235,21 @@ bool write_rle_rows(const std::string &infile, bmp_t &bmp, TIFF *out) {
     return true;
 }
 
+// The colour profile that the longest of the headers places behind itself; empty for most files.
+std::string read_profile(const bmp_t &bmp) {
+    constexpr std::uint32_t start = 14, longest = 124, embedded = 0x4d424544;
+    std::array<std::uint8_t, longest> header = {};
+    auto at = [&](std::size_t place) { return little_endian(&header[place], 4); };
+    if (ktl::read_all_at(bmp.fd.get(), header.data(), longest, start) != longest || at(0) != longest
+        || at(56) != embedded)
+        return "";
+    const std::uint64_t place = std::uint64_t{start} + at(112), size = at(116);
+    std::string profile(place + size <= bmp.file_size ? size : 0, '\0');
+    return ktl::read_all_at(bmp.fd.get(), profile.data(), profile.size(), place) == ssize_t(profile.size())
+               ? profile
+               : "";
+}
+
 bool convert(const std::string &infile, const to_tiff_t &options, TIFF *out) {
     bmp_t bmp;
     bmp.fd.reset(tvk_open(infile, O_RDONLY));
@@ -260,6 +275,7 @@ bool convert(const std::string &infile, const to_tiff_t &options, TIFF *out) {
         TIFFSetField(out, TIFFTAG_COLORMAP, &bmp.color_map[0], &bmp.color_map[256], &bmp.color_map[512]);
     auto dpi = [](std::int32_t per_metre) { return (per_metre * 254LL + 5000) / 10000; };
     set_to_tiff_resolution(out, dpi(bmp.dots_per_metre_x), dpi(bmp.dots_per_metre_y));
+    set_to_tiff_profile(out, read_profile(bmp));
     return (rle ? write_rle_rows : write_plain_rows)(infile, bmp, out) && TIFFWriteDirectory(out);
 }
 

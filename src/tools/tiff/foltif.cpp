@@ -5,6 +5,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "image/tiff_output.h"
 #include "tools/command_line.h"
 #include "tools/readers/resolution.h"
 #include "tools/tiff/foltif_run.h"

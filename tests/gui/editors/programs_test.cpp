@@ -183,6 +183,7 @@ TEST_F(HotkeyEditor, FiltersTheSignals) {
         return testing::Value(list_rows(signals), Contains(testing::EndsWith(function)));
     };
     EXPECT_TRUE(lists("|Finalize job") && lists("|Try") && !lists("|Debug command"));
+    EXPECT_TRUE(lists("|Turn the image left") && !lists("|Test")); // which does nothing
     click(window, "PAD");
     EXPECT_TRUE(!lists("|Finalize job") && lists("|Try") && lists("|Stop") && lists("|Close capture pad"));
     click(window, "ALL");
@@ -240,8 +241,14 @@ TEST_F(HotkeyEditor, ExecutesAndExportsOrSaysWhyNot) {
     EXPECT_EQ(ktl::read_hotkey_source(sidebar_source).value().pages, book.pages);
 
     tvk_hotkey_list_set_source(list, book);
+    const auto told = answer_when_shown("TvkMsg", "Ok");
     click(window, "Html");
+    EXPECT_THAT(*told, HasSubstr(env.home / "view/scripte/ktl-hotkey.html"));
     EXPECT_THAT(read_file(env.home / "view/scripte/ktl-hotkey.html"), HasSubstr("?id-3\">Twice"));
+    choose_when_asked(env.home / "mine");
+    click(gtk_widget_get_parent(find(window, "Html")), "Hotkey"); // a column has the same name
+    EXPECT_THAT(read_file(env.home / "mine.ktl-hotkeys"), HasSubstr("signal-test"));
+    EXPECT_FALSE(std::filesystem::exists("test"));
     KTL_ENV->path_view_active = sidebar_source; // no folder
     auto error = answer_when_shown("TvkMsg", "Ok");
     click(window, "Sidebar");

@@ -83,7 +83,7 @@ TEST_F(Fields, EveryKindIsLoadedAndStored) {
     EXPECT_EQ(scr_cfg_box_get_var_val(box, "paper"), "a4");
     EXPECT_FALSE(gtk_entry_get_visibility(GTK_ENTRY(field("secret")->m.entry)));
 
-    type("title", "L'été\n");
+    type("title", "L'été\tà\nRome\r\n"); // as a table's cells are pasted
     type("secret", "sesame");
     type("path", "C:\\books");
     gtk_combo_box_set_active(GTK_COMBO_BOX(field("paper")->m.entry), 0);
@@ -98,11 +98,13 @@ TEST_F(Fields, EveryKindIsLoadedAndStored) {
     type("count", "7");
     ASSERT_EQ(send("set"), 0);
 
-    const std::pair<const char *, const char *> texts[] = {
-        {"T.g.title", "L'été"}, {"T.previous.title_previous", "L'été"},
-        {"T.path", "C:/books"}, {"T.paper", "a3"},
-        {"T.side", "b"},        {"T.ink", "#ff0000"},
-        {"T.language", "eng"}};
+    const std::pair<const char *, const char *> texts[] = {{"T.g.title", "L'été à Rome"},
+                                                           {"T.previous.title_previous", "L'été à Rome"},
+                                                           {"T.path", "C:/books"},
+                                                           {"T.paper", "a3"},
+                                                           {"T.side", "b"},
+                                                           {"T.ink", "#ff0000"},
+                                                           {"T.language", "eng"}};
     for (auto [key, text] : texts)
         EXPECT_EQ(stored(key), text) << key;
     for (auto [key, number] :

@@ -1,6 +1,7 @@
 #include "manager_fixture.h"
 
 #include "base/text/min_lex.h"
+#include "common/ktl_home.h"
 #include "gui/img-mng/img_main.h"
 #include "gui/toolkit/main_thread.h"
 #include "img-name/img_msg.h"
@@ -421,6 +422,42 @@ TEST_F(Manager, OpensTheExternalViewerOnACopy) {
     ASSERT_TRUE(work_done());
     ASSERT_THAT(boxes, ElementsAre());
     EXPECT_TRUE(wait_until([&] { return file_exists(seen + "/page-1.jpg"); }));
+
+    // Where the configured one is not installed, the suite's own opens, in the folders of this program.
+    KTL_ENV->path_bin = job.folder / "bin";
+    std::filesystem::create_directory(KTL_ENV->path_bin);
+    const std::string own_viewer = KTL_ENV->path_bin + "/ktl-view";
+    write_file(own_viewer, "#!/bin/sh\nshift\necho \"$@\" >'" + seen + "/words'\n");
+    std::filesystem::permissions(own_viewer, std::filesystem::perms::owner_all);
+    std::filesystem::remove(seen + "/page-1.jpg");
+    ASSERT_EQ(ktl_env_set(nullptr, SYM_PATH, "USER_IMAGE_VIEWER", "no-such-viewer \"%%s\""), 0);
+    EXPECT_EQ(send("external-viewer"), 0);
+    ASSERT_TRUE(work_done());
+    EXPECT_THAT(boxes, ElementsAre());
+    const std::string words = "-home " + ktl_get_home() + " -cfg " + ktl_get_cfg_path() + "\n";
+    EXPECT_TRUE(
+        wait_until([&] { return file_exists(seen + "/words") && read_file(seen + "/words") == words; }));
+}
+
+TEST_F(Manager, EachViewUndoesTheChangesOfItsOwnPage) {
+    start_with({"a", "b"});
+    ASSERT_TRUE(drawn());
+    EXPECT_EQ(send("turn-left"), 0); // the second, which is the current one
+    ASSERT_TRUE(work_done());
+    auto can_undo = [&](std::size_t index) {
+        return gtk_widget_is_sensitive(find(view(index), "Undo the last change of the page"));
+    };
+    for (int current : {1, 2}) {
+        ASSERT_TRUE(tvk_img_mng_move_goto(manager, current - 1));
+        EXPECT_FALSE(can_undo(0)) << current;
+        EXPECT_TRUE(can_undo(1)) << current;
+    }
+    ASSERT_TRUE(tvk_img_mng_move_goto(manager, 0));
+    settle();
+    real_click(find(view(1), "Undo the last change of the page"));
+    EXPECT_TRUE(wait_until([&] { return store().entry(2).image_version == 0; }));
+    EXPECT_EQ(place(), 2);
+    EXPECT_FALSE(can_undo(1));
 }
 
 TEST_F(Manager, SaysWhyAJobDoesNotOpen) {

@@ -71,6 +71,8 @@ TEST_F(StringEditor, ThePointerAppendsByDoubleClickAndPrependsFromTheMenu) {
     auto work = [](GtkWidget *editor) {
         settle();
         xdotool(pointer_to(find(editor, "variables"), 30, 40));
+        // A busy machine may need longer from one click to the next than a hand.
+        g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 10000, nullptr);
         xdotool({"click", "--repeat", "2", "--delay", "1", "1"});
         EXPECT_TRUE(wait_until([editor] { return typed(editor, "index-string") == "-%s(job_name)"; }));
         xdotool({"click", "3"});

@@ -8,6 +8,7 @@
 #include "page_test.h"
 
 #include <gmock/gmock.h>
+#include <regex>
 
 using namespace ktl::test;
 using testing::HasSubstr;
@@ -271,7 +272,12 @@ TEST_F(Variables, APredefinedOneOfThePageIndexGetsWhatIsTypedOnAPage) {
     GtkWidget *menu = gtk_grab_get_current();
     click(menu, "Add");
     gtk_menu_popdown(GTK_MENU(menu));
-    EXPECT_THAT(save(), HasSubstr("group =  \"persistent\";"));
+    const std::string form = save();
+    EXPECT_THAT(form, HasSubstr("group =  \"persistent\";"));
+    // As older versions stored it.
+    write_file(job.dir + "/" + name, std::regex_replace(form, std::regex(" *(group|init) = .*\n"), ""));
+    ASSERT_EQ(tvk_index_read_templ_file(page, job.dir, name), 1);
+    EXPECT_THAT(save(), testing::AllOf(HasSubstr("group =  \"persistent\";"), HasSubstr("init = ")));
 
     job.add_pages(3);
     job.set_value("title", "Tides");

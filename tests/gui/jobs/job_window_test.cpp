@@ -397,6 +397,23 @@ TEST_F(JobWindow, SavesATemplateAndLeavesItsJobAlone) {
     EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "TvkJob.JobTemplateId", ""), "atlas");
 }
 
+TEST_F(JobWindow, ATemplateTakesNoNumberFromTheJobsThatItIsFor) {
+    work(create_job().job_file, [&](GtkWidget *window) {
+        add_variable(window, "job_index", "serial", INDEX_ELEMENT_JOB_COUNTER);
+        when_shown("TvkFileNameSelect", [](GtkWidget *dialog) {
+            type_into(dialog, "name", "atlas");
+            click(dialog, "Save");
+        });
+        click(window, "Save as templ.");
+        click(window, "Open");
+    });
+    ktl_env_cfg_set_str(nullptr, "TvkJob.JobTemplateId", "atlas");
+    for (int serial : {0, 1}) {
+        work(nullptr, [&](GtkWidget *window) { click(window, "Create"); });
+        EXPECT_EQ(number_in(definition_of(job), "job-index", "serial"), serial);
+    }
+}
+
 TEST_F(JobWindow, ATemplateKeepsItsPageValuesWhateverItsName) {
     work(nullptr, [&](GtkWidget *window) {
         add_variable(window, "page_index", "chapter");

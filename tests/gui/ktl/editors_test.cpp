@@ -104,7 +104,6 @@ TEST_F(EditorsInTheMainWindow, AnExportedSidebarAppearsAndItsButtonScans) {
     EXPECT_EQ(read_file(shipped), before);
 
     settle();
-    click(w.ktl->m.sidebarBox, ">"); // it begins folded
     settle();
     keep_screenshot(w.window, "exported-sidebar");
     GtkWidget *button = find(w.ktl->m.sidebarBox, "hotkey-name");

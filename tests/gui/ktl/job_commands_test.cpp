@@ -7,6 +7,7 @@
 #include "gui/signals/hotkey.h"
 #include "gui/signals/register.h"
 #include "gui/signals/signal_hotkey_thread.h"
+#include "gui/toolkit/main_thread.h"
 #include "img-list/page_info.h"
 #include "job/job_files.h"
 #include "test-gui/list_rows.h"
@@ -141,6 +142,20 @@ TEST_F(JobCommands, WorkOnPagesIsFinishedBeforeTheJobCloses) {
     EXPECT_EQ(station->pages(), "1 1");
 }
 
+// As when the session ends.
+TEST_F(JobCommands, AnExitWithoutQuestionsFinishesThePageAndKeepsItsTypedName) {
+    station->scan(1);
+    const std::string capture = m.job_capture_path.value();
+    ASSERT_EQ(ktl_script_signal_send("signal-img-mng-cmd", "rotate=90"), 0);
+    type_into(m.img_mng, "user_name", "title page");
+    ktl_script_signal_send("signal-exit");
+    ktl::reopen_main_loops();
+    const auto pages = img_store::open(capture);
+    ASSERT_TRUE(pages && pages->has(1));
+    EXPECT_EQ(pages->entry(1).image_version, 1);
+    EXPECT_EQ(page_info_get(pages->file(1, IMG_DATA_INFO), "user_name"), "title page");
+}
+
 TEST_F(JobCommands, AJobThatWentToTheQueueStaysClosed) {
     station->scan(1);
     when_shown("TvkJob", [](GtkWidget *window) {
@@ -220,6 +235,36 @@ TEST_F(JobCommands, TheOpenJobBecomesATemplateWithItsSettings) {
         "");
     ktl_script_signal_send("signal-ktl-job-create-with-template", "template=atlas&debug=1");
     EXPECT_EQ(tvk_split_file_part(m.job_files_path), "atlas");
+}
+
+TEST_F(JobCommands, EscapeEndsAKeyWhoseOwnDialogItReaches) {
+    const auto escape = [](GtkWidget *window) {
+        xdotool(pointer_to(window, 5, 5));
+        xdotool({"key", "Escape"});
+        settle();
+    };
+    station->scan(1);
+    station->lay_on(2);
+    when_shown("TvkYesNo", [&](GtkWidget *question) {
+        escape(question);
+        click(question, "No");
+    });
+    signal_hotkey_execute_str("signal \"signal-img-mng-delete-image\"; signal \"signal-ktl-single-scan\";");
+    ASSERT_TRUE(wait_until([] { return !signal_hotkey_running(); }));
+    settle();
+    EXPECT_EQ(station->pages(), "1");
+
+    // Here it only closes what the operator opened from that dialog.
+    when_shown("TvkJob", [&](GtkWidget *window) {
+        when_shown("TvkJobTemplBrowser", escape);
+        click(window, "Change");
+        click(window, "Create");
+    });
+    signal_hotkey_execute_str("signal \"signal-ktl-job-create\"; signal \"signal-ktl-single-scan\";");
+    ASSERT_TRUE(wait_until([] { return !signal_hotkey_running(); }));
+    ASSERT_TRUE(station->wait_for_scan_end());
+    EXPECT_NE(m.job_file, first);
+    EXPECT_EQ(station->pages(), "2");
 }
 
 } // namespace

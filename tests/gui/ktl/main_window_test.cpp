@@ -14,6 +14,7 @@
 #include "gui/signals/modes_check.h"
 #include "gui/signals/register.h"
 #include "gui/signals/signal_hotkey_thread.h"
+#include "gui/toolkit/geometry.h"
 #include "gui/toolkit/main_thread.h"
 #include "job/job_files.h"
 #include "skv-client/parameters/skv_par.h"
@@ -64,7 +65,7 @@ protected:
         xdotool(pointer_to(m.status, 5, 5));
     }
     // As long as it is on, a scan goes no further than its next step.
-    void hold_scanner(bool on) { send("signal-ktl-scan-pause", on ? "1" : "0"); }
+    void hold_scanner(bool on) { m.scanner->set_paused(on); }
     // No scan runs, and no hotkey program that could start one.
     bool is_quiet() {
         settle(); // keys may be on their way
@@ -488,6 +489,43 @@ TEST_F(MainWindow, SettingsOutlastAViewerAndDoNotReachAnotherJob) {
     reopen();
     EXPECT_EQ(setting("dpi"), "600");
     EXPECT_EQ(m.scan_cb.tool_par_front, "areas");
+}
+
+TEST_F(MainWindow, ArrowKeysOnAPageChangeNoSetting) {
+    w.scan(1);
+    const std::string before = tvk_settings_get_par_str(m.settingsWin).value();
+    const GtkAllocation &place = m.img_mng->allocation;
+    for (int part = 1; part < 8; part++) {
+        std::vector<std::string> words = pointer_to(m.img_mng, place.width * part / 8, place.height / 2);
+        for (const char *word : {"click", "1", "key", "--delay", "30", "Up", "Up", "Up", "Up"})
+            words.push_back(word);
+        xdotool(words);
+        settle();
+        EXPECT_EQ(tvk_settings_get_par_str(m.settingsWin), before) << part;
+    }
+}
+
+TEST_F(MainWindow, ALockedSettingStaysWithItsJob) {
+    const std::string other = w.new_job();
+    send("signal-script-settings-set", "dpi:600");
+    reopen();
+    send("signal-script-settings-set", "dpi:300");
+    bool locked = false;
+    when_shown(ktl_cfg_build_name_with_toplevel(m.settingsWin, {"TvkParBoxTop"}), [&](GtkWidget *window) {
+        click(window, "All settings");
+        click(find(window, "row-dpi"), "Lock setting");
+        locked = true;
+    });
+    send("signal-ktl-settings");
+    ASSERT_TRUE(wait_until([&] { return locked; }));
+    ASSERT_EQ(tvk_ktl_open_job(ktl, other, KTL_MODE_SCAN), 0);
+    EXPECT_EQ(setting("dpi"), "600");
+    w.new_job();
+    send("signal-script-settings-set", "dpi:400");
+    EXPECT_EQ(setting("dpi"), "400");
+    reopen();
+    send("signal-script-settings-set", "dpi:400");
+    EXPECT_EQ(setting("dpi"), "300");
 }
 
 TEST_F(MainWindow, KeepsSettingsAsDefaultUnderANameAndInATemplate) {

@@ -1,14 +1,16 @@
-// No entry of a shipped menu, view or hotkey file leads nowhere, and no signal of the table loses its
-// handler.
+// Every command is within reach, and whatever is offered does something.
 #include "test-ktl/workstation.h"
 
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "gui/editors/keys/command_picker.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/queue/finalize_window.h"
+#include "gui/signals/hotkey.h"
 #include "gui/signals/register.h"
+#include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/widget.h"
-#include "test-gui/gui_test.h"
+#include "test-gui/list_rows.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -16,11 +18,26 @@
 #include <set>
 
 using namespace ktl::test;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
 
 using names = std::set<std::string>;
+
+// All windows and menus around it are shown, or would be when they open.
+bool is_offered(GtkWidget *widget) {
+    while (widget && !GTK_IS_WINDOW(widget)) {
+        if (GTK_IS_MENU(widget)) {
+            widget = gtk_menu_get_attach_widget(GTK_MENU(widget));
+        } else {
+            if (!gtk_widget_get_visible(widget))
+                return false;
+            widget = gtk_widget_get_parent(widget);
+        }
+    }
+    return widget;
+}
 
 names matches(const std::string &text, const char *pattern) {
     const std::regex expression(pattern);
@@ -43,6 +60,7 @@ protected:
         ktl_script_print_signals(stream);
         std::fclose(stream);
         handled = matches(read_file(list), "signal: (\\S+) +0x");
+        only_shown = matches(read_file(list), "signal: (\\S+) *dummy");
     }
     void TearDown() override {
         global_prop.ktl_exit_quick = 1;
@@ -59,7 +77,7 @@ protected:
 
     std::optional<workstation> station{env.home.path()};
     GtkWidget *queue_window;
-    names handled;
+    names handled, only_shown;
 };
 
 TEST_F(AllWindows, EveryEntryButtonAndKeyHasItsHandler) {
@@ -101,6 +119,89 @@ TEST_F(AllWindows, OnlyTheKnownRowsOfTheTableLackAHandler) {
     // These belong to the job window and the script editor.
     expected.insert({"signal-job-exit", "signal-ktl-setup-scanner"});
     EXPECT_EQ(without_handler(rows), expected);
+}
+
+TEST_F(AllWindows, EveryCommandIsWithinReach) {
+    ignore_leaks(); // of GTK's stock icons
+    names offered;
+    auto is_on_screen = [](const std::string &signal) {
+        return std::ranges::any_of(ktl_script_signal_get_widgets(signal), is_offered);
+    };
+    std::ranges::copy_if(handled, std::inserter(offered, offered.end()), is_on_screen);
+    std::erase_if(only_shown, std::not_fn(is_on_screen));
+    EXPECT_THAT(only_shown, IsEmpty());
+    EXPECT_TRUE(offered.contains("signal-ktl-batch-scan") && offered.contains("signal-tool-undo"));
+
+    auto add = [&](const std::string &commands, int app) {
+        names sent =
+            matches(convert_hotkey_gen_str(convert_hotkey_to_signal(commands, app)), "\"(signal-[^\"]+)");
+        EXPECT_THAT(without_handler(sent), IsEmpty()) << commands;
+        offered.merge(sent);
+    };
+    for (const auto &file :
+         std::filesystem::recursive_directory_iterator(KTL_ENV->path_ktl_root + "/job-templates"))
+        if (file.path().filename().string().ends_with("-hotkeys")) {
+            const auto keys = hotkey_new();
+            EXPECT_EQ(hotkey_read_file(*keys, file.path().string(), true), 0);
+            for (const auto &key : keys->list_key)
+                add(key->str, keys->app);
+        }
+    GtkWidget *entry = show(gtk_entry_new());
+    for (const int app : {HOTKEY_APP_KTL, HOTKEY_APP_TOOL, HOTKEY_APP_PAD}) {
+        GtkWidget *picker = ktl::editors::show_command_picker(entry, app);
+        for (const std::string &row : list_rows(find(picker, "offer"))) {
+            std::string command = row.substr(0, row.find('|'));
+            if (command.ends_with(" n")) // the picker asks for the rest of these
+                command.replace(command.size() - 1, 1, "1;");
+            else if (!command.ends_with(';'))
+                command += " x;";
+            add(command, app);
+        }
+        gtk_widget_destroy(picker);
+    }
+    global_prop.tvk_mode = 1; // its list then has the names
+    names listed;
+    when_shown("TvkSignalHotkey", [&](GtkWidget *editor) {
+        for (const std::string &row : list_rows(find(editor, "signals")))
+            listed.merge(matches(row, "(signal-[a-z0-9-]+)"));
+        gtk_widget_destroy(editor);
+    });
+    ktl_script_signal_send("signal-hotkey-edit");
+    ASSERT_TRUE(wait_until([&] { return !listed.empty(); }));
+    global_prop.tvk_mode = 0;
+    EXPECT_GT(listed.size(), 100u);
+    EXPECT_THAT(without_handler(listed), IsEmpty());
+    offered.merge(listed);
+
+    names without_a_way;
+    // What the parts of the program tell each other.
+    without_a_way.insert(
+        {"signal-finalize-properties-changed", "signal-ktl-job-load", "signal-ktl-load-user-view",
+         "signal-ktl-login-temp", "signal-ktl-properties-changed", "signal-script-change-state",
+         "signal-script-scanner-changed", "signal-script-set-templ", "signal-script-settings-init",
+         "signal-script-templ-list-changed", "signal-script-user-changed", "signal-workspace-load"});
+    // For programs and scripts that somebody writes, and for the service: most do nothing without a message.
+    without_a_way.insert(
+        {"signal-cmd", "signal-debug-cmd", "signal-img-mng-cmd", "signal-ktl-cmd", "signal-img-mng-debug",
+         "signal-img-mng-goto-first-image", "signal-img-mng-goto-next-image", "signal-ktl-set-rescan-image",
+         "signal-ktl-status-line", "signal-ktl-virtual-rescan", "signal-script-print-added-signals",
+         "signal-skv-scan-add-par-image", "signal-skv-scan-add-par-list", "signal-skv-scan-add-par-scan",
+         "signal-skv-scan-reset", "signal-workspace-change"});
+    // Nothing comes of them, but stored programs may send them.
+    without_a_way.insert({"signal-img-mng-delete-message", "signal-img-mng-print", "signal-ktl-dont-push",
+                          "signal-ktl-batch-scan-into-first-placeholder", "signal-tool-settings"});
+    // Other names, and the ends of what a check entry or another command begins.
+    without_a_way.insert({"signal-ktl-unfullscreen", "signal-pad-properties", "signal-pad-settings-pop-all",
+                          "signal-script-settings-pop-all"});
+    without_a_way.insert("signal-pad-batch-scan"); // only when the capture pad is started for batches
+
+    names unreached = handled;
+    std::erase_if(unreached, [&](const std::string &signal) {
+        return offered.contains(signal) || without_a_way.contains(signal)
+               || (script_signal_has_properties(signal)
+                   && script_signal_get_properties(signal).app == SIGNAL_APP_INTERNAL);
+    });
+    EXPECT_THAT(unreached, IsEmpty());
 }
 
 // A send to a misspelt name succeeds, so nobody would notice it.
@@ -188,6 +289,84 @@ TEST_F(MainMenu, TurnsThePage) {
         EXPECT_TRUE(tvk_img_mng_get_current_display_name(w.ktl->m.img_mng)->ends_with(".jpg"));
         ktl_script_signal_send("signal-ktl-virtual-rescan-undo");
     }
+}
+
+TEST_F(MainMenu, ShowsTheKeysOfTheJob) {
+    auto key_of = [this](const char *entry) {
+        GtkWidget *label = gtk_bin_get_child(GTK_BIN(find(w.window, entry)));
+        gtk_accel_label_refetch(GTK_ACCEL_LABEL(label)); // it is not asked for its text until it is drawn
+        return std::string(GTK_ACCEL_LABEL(label)->accel_string);
+    };
+    EXPECT_THAT(key_of("Batch scan"), HasSubstr("F6"));
+    for (const char *change : {"", "signal-ktl-load-user-view"}) { // which builds the menu anew
+        if (*change)
+            ktl_script_signal_send(change);
+        EXPECT_THAT(key_of("Single scan"), HasSubstr("F5")) << change;
+        EXPECT_THAT(key_of("Scan and insert"), HasSubstr("F7")) << change;
+        EXPECT_THAT(key_of("Stop batch"), HasSubstr("Alt+Q")) << change;
+    }
+    write_file(w.ktl->m.hotkey_file, "version 1\napp app_ktl\nhotkey \"\" 0xffc2 0x0 \"move end;\"\n");
+    ktl_script_signal_send("signal-ktl-job-load", w.ktl->m.job_file.value());
+    EXPECT_THAT(key_of("Single scan"), HasSubstr("Alt+1"));
+    EXPECT_THAT(key_of("Last image"), HasSubstr("F5"));
+}
+
+TEST_F(MainMenu, APauseHoldsTheNextSheetAndEndsWithTheScan) {
+    auto entry = [this] { return GTK_CHECK_MENU_ITEM(find(w.window, "Pause before the next sheet")); };
+    EXPECT_FALSE(gtk_widget_is_sensitive(GTK_WIDGET(entry())));
+    ktl_script_signal_send("signal-ktl-scan-pause", "1"); // from a key or a peer
+    w.scan(2);
+
+    w.start_batch(2);
+    click(w.window, "Pause before the next sheet");
+    ASSERT_TRUE(
+        wait_until([&] { return visible_texts(w.ktl->m.status).find("Pause") != std::string::npos; }));
+    ktl::iterate_until([] { return false; }, std::chrono::milliseconds(500)); // the sheet under way comes in
+    const int held = w.page_count();
+    ktl::iterate_until([] { return false; }, std::chrono::milliseconds(500));
+    EXPECT_EQ(w.page_count(), held);
+    click(w.window, "Pause before the next sheet");
+    ASSERT_TRUE(wait_until([&] { return w.page_count() > held; }));
+
+    click(w.window, "Pause before the next sheet");
+    click(w.window, "Stop batch");
+    ASSERT_TRUE(w.wait_for_scan_end());
+    EXPECT_FALSE(gtk_check_menu_item_get_active(entry()));
+    w.scan(3);
+}
+
+TEST_F(MainMenu, TheMainWindowGoesToTheFullScreenAndBack) {
+    start_window_manager();
+    gtk_window_resize(GTK_WINDOW(w.window), 1000, 700);
+    auto fills_screen = [this] {
+        return (gdk_window_get_state(gtk_widget_get_window(w.window)) & GDK_WINDOW_STATE_FULLSCREEN) != 0;
+    };
+    for (const bool full : {true, false}) {
+        click(w.window, "Main window on the full screen");
+        EXPECT_TRUE(wait_until([&] { return fills_screen() == full; }));
+        settle();
+        GtkWidget *entry = find(w.window, "Main window on the full screen");
+        EXPECT_EQ(gtk_check_menu_item_get_active(GTK_CHECK_MENU_ITEM(entry)), full);
+    }
+}
+
+TEST_F(MainMenu, RecordsCommandsForAKey) {
+    auto entry = [this](const char *label) { return find(w.window, label); };
+    EXPECT_FALSE(gtk_widget_is_sensitive(entry("Save the recording...")));
+    click(w.window, "Record");
+    click(w.window, "Repeat what follows");
+    click(w.window, "Last image");
+    std::string recorded;
+    when_shown(gtk_widget_get_name(w.window) + std::string(".TvkKtlHotkey"), [&](GtkWidget *editor) {
+        click(editor, "save");
+        recorded = read_file(w.ktl->m.hotkey_file);
+        close_window(editor);
+    });
+    click(w.window, "Record");
+    ASSERT_TRUE(wait_until([&] { return !recorded.empty(); }));
+    EXPECT_THAT(recorded, HasSubstr("repeat;"));
+    EXPECT_THAT(recorded, HasSubstr("signal-img-mng-move-end"));
+    EXPECT_FALSE(gtk_check_menu_item_get_active(GTK_CHECK_MENU_ITEM(entry("Record"))));
 }
 
 TEST_F(MainMenu, ThePropertiesTellWhetherNamesShowTheirExtension) {

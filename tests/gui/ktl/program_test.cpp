@@ -102,7 +102,7 @@ TEST_F(MainProgram, ClosingTheLoginLetsNobodyIn) {
     });
     ktl::start_choices choices;
     choices.maker_mode = true;
-    ktl_main(choices, [] { ADD_FAILURE() << "the program runs without a login"; });
+    ktl_main(choices, [](auto &) { ADD_FAILURE() << "the program runs without a login"; });
     ktl::reopen_main_loops();
     modes_enable_user_management(false);
 }

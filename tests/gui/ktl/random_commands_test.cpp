@@ -159,7 +159,7 @@ TEST_F(RandomKeys, CostNoScanButTheOneThatWasMeant) {
         const bool replace_mode = chance() % 4 == 0;
         ktl_script_signal_send("signal-img-mng-set-replace-mode", replace_mode ? "on" : "off");
         // The scanner takes its time: until all keys are pressed, when it is held.
-        ktl_script_signal_send("signal-ktl-scan-pause", chance() % 2 ? "1" : "0");
+        ktl->m.scanner->set_paused(chance() % 2);
         std::string pressed = replace_mode ? "in replace mode" : "";
         for (int count = 0; count < 4; count++) {
             const std::size_t choice = chance() % 2 ? 4 : std::size(keys);
@@ -172,7 +172,7 @@ TEST_F(RandomKeys, CostNoScanButTheOneThatWasMeant) {
             const std::chrono::milliseconds until_next(chance() % 3 * 100);
             ktl::iterate_until([] { return false; }, until_next);
         }
-        ktl_script_signal_send("signal-ktl-scan-pause", "0");
+        ktl->m.scanner->set_paused(false);
         settle();
         ktl_script_signal_send("signal-batch-stop");
         ASSERT_TRUE(wait_until([] { return global_flags.flags == 0; })) << pressed;

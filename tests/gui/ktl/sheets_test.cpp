@@ -257,7 +257,7 @@ protected:
         find(box, "Ok") ? click(box, "Ok") : close_window(box);
     }
 
-    // Also what the status line says now. A warning stays there for a while, before what came meanwhile.
+    // Also what the status line says now.
     std::string all_told() {
         const std::string line = visible_texts(m().status);
         return told + (line == "Ready\n" ? "" : line);
@@ -307,14 +307,26 @@ protected:
         if (how.batch) {
             ASSERT_TRUE(
                 wait_until([&] { return global_flags.flags == 0 || scanner.next_sheet() >= enough; }));
-            if (global_flags.flags)
-                xdotool({"key", "alt+q"});
+            // A box that has just opened takes the key: then he presses it again.
+            ASSERT_TRUE(wait_until([&] {
+                const bool is_ending = global_flags.flags == 0 || m().scanner->engine()->batch_stop;
+                if (!is_ending && !gtk_grab_get_current()) {
+                    xdotool({"key", "alt+q"});
+                    settle();
+                }
+                return is_ending;
+            }));
         }
-        ASSERT_TRUE(wait_for_end()) << "the scan does not end";
+        if (!wait_for_end()) {
+            ADD_FAILURE() << "the scan does not end";
+            ktl_script_signal_send("signal-stop"); // the next case begins anew
+            ASSERT_TRUE(wait_for_end());
+        }
     }
 
     // What is wrong after a scan; empty when all is well.
-    std::string complaint(const way_to_scan &how, int costs) {
+    std::string judge(const way_to_scan &how, int costs) {
+        const auto attempts = scanner.take_attempts();
         const pages found = job();
         pages all = before, but_last = before;
         bool has_last = true;
@@ -342,13 +354,6 @@ protected:
                              : wrong + "\n  before   " + text_of(before) + "\n  expected " + text_of(all)
                                    + "\n  found    " + text_of(found) + "\n  told     " + said;
     }
-    std::string judge(const way_to_scan &how, int costs) {
-        attempts = scanner.take_attempts();
-        if (complaint(how, costs).empty())
-            return "";
-        ktl::iterate_until([] { return false; }, 2100ms); // the status line
-        return complaint(how, costs);
-    }
 
     sheet_kind kind = whole; // that begin_job asks for
     lifelike_scanner scanner;
@@ -356,7 +361,6 @@ protected:
     ktl::timer reads_boxes;
     std::string told; // by boxes, since the scan began
     pages before;
-    std::vector<lifelike_scanner::attempt> attempts;
 };
 
 class Sheets : public AtTheScanner, public testing::WithParamInterface<std::size_t> {
@@ -472,13 +476,33 @@ TEST_F(AtTheScanner, AltQEndsABatchThatWaitsForItsPedal) {
 }
 
 TEST_F(AtTheScanner, AFeederBringsAllItsSheets) {
-    begin_job();
-    ktl_script_signal_send("signal-script-settings-set", "scanmode:continuous");
-    for (int sheets : {4, 0, 1}) {
-        scanner.sheets_in_feeder = sheets;
-        scan(single);
+    for (const sheet_kind &each : {whole, duplex, split}) {
+        kind = each;
+        begin_job();
+        ktl_script_signal_send("signal-script-settings-set", "scanmode:continuous");
+        for (int sheets : {4, 0, 1}) {
+            scanner.sheets_in_feeder = sheets;
+            scan(single);
+            pages all = before;
+            for (int left = sheets; left > 0; left--)
+                place(all, single, kind, scanner.next_sheet() - left);
+            EXPECT_EQ(job(), all);
+            EXPECT_EQ(all_told(), "") << kind.name; // an empty feeder is no lost sheet
+        }
+        scanner.sheets_in_feeder = -1;
+        ktl_script_signal_send("signal-script-settings-set", "scanmode:direct");
     }
-    EXPECT_EQ(job(), (pages{"1", "2", "3", "4", "5", "6"}));
+}
+
+TEST_F(AtTheScanner, ARescanBringsWhatTheScannerHoldsOnce) {
+    kind = split;
+    begin_job();
+    ktl_script_signal_send("signal-ktl-toggle-rescan", "on");
+    scan(single);
+    EXPECT_EQ(job(), (pages{"1L", "1R", "1R"}));
+    ktl_script_signal_send("signal-script-settings-set", "dpi:200");
+    scan(replacement); // with the first half as the current page
+    EXPECT_EQ(job(), (pages{"1L", "1R", "1R"}));
 }
 
 TEST_F(AtTheScanner, F8ReplacesAsManyPagesAsTheNewSheetBrings) {
@@ -492,6 +516,26 @@ TEST_F(AtTheScanner, F8ReplacesAsManyPagesAsTheNewSheetBrings) {
         ktl_script_signal_send("signal-script-settings-set", settings);
         scan(replacement);
         EXPECT_EQ(job(), expected);
+    }
+}
+
+TEST_F(AtTheScanner, AHalfOfABrokenOffSheetGoesIntoNoOther) {
+    kind = split;
+    scanner.keeps_half = true;
+    begin_job();
+    for (const way_to_scan *how : {&single, &batch, &replacement}) {
+        scanner.set_fault(
+            1,
+            [&, halves = 0](const std::string &target) mutable {
+                return target.starts_with("/cgi/image") && ++halves == 1 ? key("Escape")(scanner, target)
+                                                                         : scanner.answer(target);
+            },
+            true);
+        scan(*how);
+        EXPECT_EQ(judge(*how, fault_kind::by_operator), "") << how->name;
+        scanner.set_fault(0, nullptr);
+        scan(*how);
+        EXPECT_EQ(judge(*how, fault_kind::nothing), "") << how->name;
     }
 }
 

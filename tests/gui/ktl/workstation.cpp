@@ -22,11 +22,11 @@ constexpr int narrowest_sheet = 100;
 
 } // namespace
 
-workstation::workstation(const std::string &capture_root) {
+workstation::workstation(const std::string &capture_root, bool with_queue) {
     ktl_script_signal_all_free();
     for (auto add : {register_toolkit, register_signals, register_script, register_dialog, register_ktl})
         add();
-    global_prop.finalize_widget = 0;
+    global_prop.finalize_widget = with_queue;
     global_prop.sidebar_in_ktl = 1;
     ktl_env_cfg_set_str(nullptr, "KtlProperties.CapturePath", capture_root + "/R&D 50%25");
     window = tvk_top_new(1280, 720);
@@ -39,9 +39,12 @@ workstation::workstation(const std::string &capture_root) {
 }
 
 workstation::~workstation() {
+    const int quick = global_prop.ktl_exit_quick; // a test that wants no questions at the end has set it
     reopen_main_loops();
+    global_prop.ktl_exit_quick = quick;
     gtk_widget_destroy(window);
     ktl_connect_clear_cache();
+    global_prop.ktl_exit_quick = 0;
 }
 
 std::string workstation::new_job() {

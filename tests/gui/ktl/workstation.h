@@ -10,9 +10,10 @@
 namespace ktl::test {
 
 // Needs a screen and an environment. The job has no delays, and captures into a folder with an awkward name.
+// It stays in the finalize queue, unless this workstation works that off.
 class workstation {
 public:
-    explicit workstation(const std::string &capture_root);
+    explicit workstation(const std::string &capture_root, bool with_queue = false);
     ~workstation();
 
     // Opens another new one; the result is its file.

@@ -82,6 +82,17 @@ protected:
         return gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(find(root, text)));
     }
 
+    // The arrow at the end of the bar in which this control has no room.
+    static GtkWidget *arrow_of(GtkWidget *control) {
+        GtkWidget *arrow = nullptr;
+        auto take = [](GtkWidget *child, gpointer found) {
+            if (GTK_IS_TOGGLE_BUTTON(child) && gtk_widget_get_child_visible(child))
+                *static_cast<GtkWidget **>(found) = child;
+        };
+        gtk_container_forall(GTK_CONTAINER(gtk_widget_get_ancestor(control, GTK_TYPE_TOOLBAR)), take, &arrow);
+        return arrow;
+    }
+
     // Null when no such window is open.
     static GtkWidget *window_titled(cstr title) {
         g_autoptr(GList) windows = gtk_window_list_toplevels();

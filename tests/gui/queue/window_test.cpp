@@ -123,6 +123,47 @@ TEST_F(QueueWindow, ShowsProgressAndErrorsAndOffersWhatApplies) {
     EXPECT_THAT(visible_texts(window), testing::Not(HasSubstr("ERROR")));
 }
 
+TEST_F(QueueWindow, TheWholePathIsWithinReach) {
+    job.submit();
+    ASSERT_TRUE(until(0, "Ready"));
+    GtkTreeViewColumn *column = gtk_tree_view_get_column(list(), 6);
+    ASSERT_STREQ(gtk_tree_view_column_get_title(column), "Image path");
+    settle();
+    const int width = gtk_tree_view_column_get_width(column);
+    auto point = [&](int x, int y) {
+        settle();
+        xdotool(pointer_to(column->button, x, y));
+    };
+    point(width - 1, 10);
+    xdotool({"mousedown", "1"});
+    point(width + 30, 10);
+    point(width + 60, 10);
+    settle();
+    xdotool({"mouseup", "1"});
+    EXPECT_TRUE(wait_until([&] { return gtk_tree_view_column_get_width(column) >= width + 50; }));
+
+    auto tooltip = [] {
+        g_autoptr(GList) windows = gtk_window_list_toplevels();
+        for (GList *node = windows; node; node = node->next)
+            if (cstr("gtk-tooltip") == gtk_widget_get_name(GTK_WIDGET(node->data))
+                && gtk_widget_get_mapped(GTK_WIDGET(node->data)))
+                return visible_texts(GTK_WIDGET(node->data));
+        return std::string();
+    };
+    point(20, 42);
+    point(22, 43);
+    EXPECT_TRUE(wait_until([&] { return tooltip().find(job.destination) != std::string::npos; }))
+        << tooltip();
+
+    write_file(env.home / "xdg-open", "#!/bin/sh\nexit 3\n"); // as without a file manager
+    select(0);
+    click(window, "Open");
+    EXPECT_TRUE(wait_until([&] {
+        return visible_texts(window).find("No file manager opens the folder " + job.destination)
+               != std::string::npos;
+    }));
+}
+
 TEST_F(QueueWindow, TellsWhereToLookWhenAnOutsideProgramHasFailed) {
     write_file(root / "batch", "exit 1");
     job.definition.finalize_batch = root / "batch";

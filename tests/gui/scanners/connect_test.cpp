@@ -52,6 +52,10 @@ TEST_F(Connect, AnAbsentScannerIsExplained) {
     EXPECT_EQ(connect(absent_host()), std::nullopt);
     EXPECT_THAT(said, HasSubstr("Network connection failed"));
     EXPECT_EQ(status, SKV_CONNECT_STATUS_ABORT);
+
+    once_it_says("Network connection failed\n\nAsk the porter", "Close");
+    EXPECT_EQ(tvk_try_skv_connect(top(), absent_host(), nullptr, nullptr, nullptr, "Ask the porter"),
+              std::nullopt);
 }
 
 TEST_F(Connect, HostileRepliesEndInAMessageThatFitsTheScreen) {

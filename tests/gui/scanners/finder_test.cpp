@@ -110,6 +110,7 @@ TEST_F(Finder, TheEditorSavesWithoutAConnectionAndStaysOpenWhenItCannotWrite) {
     EXPECT_EQ(defined("a").name, "New");
     EXPECT_EQ(defined("a").mac, "0a1b2c3d4e5f");
     EXPECT_EQ(defined("a").qs, 1);
+    EXPECT_TRUE(gtk_widget_is_sensitive(find(finder, "Edit"))) << "it stays selected";
 }
 
 TEST_F(Finder, RemoveCanBeUndoneAcrossFileSystemsAndKeepsTheScannerWhenItFails) {

@@ -117,8 +117,8 @@ TEST_F(ScriptCombos, TemplatesFollowTheirSignalsAndTheUsersRight) {
     const auto choose = [&] {
         gtk_combo_box_set_active(combo("a"), 1 - gtk_combo_box_get_active(combo("a")));
     };
-    EXPECT_NE(recorded(top(), choose).find("\"Book\""), std::string::npos);
-    EXPECT_EQ(setting("TvkJob.JobTemplateId"), "Book");
+    EXPECT_NE(recorded(top(), choose).find("\"1\""), std::string::npos);
+    EXPECT_EQ(setting("TvkJob.JobTemplateId"), "1"); // its folder, by which jobs are made
     EXPECT_EQ(sent, lines(3, "signal-script-templ-changed"));
 
     ktl_script_signal_send("signal-script-set-templ");

@@ -6,6 +6,7 @@
 #include "gui/toolkit/ktl_remote_ctrl.h"
 #include "gui/toolkit/widget.h"
 #include "script_fixture.h"
+#include "test-gui/screen.h"
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
@@ -227,6 +228,21 @@ TEST_F(ScriptControls, MenuEntriesTakeTheirPlacesAndKeys) {
     gtk_accel_groups_activate(G_OBJECT(top()), 'k', GDK_CONTROL_MASK);
     gtk_accel_groups_activate(G_OBJECT(top()), 'j', GDK_MOD1_MASK);
     EXPECT_EQ(sent, (lines{"signal-k table", "signal-k own"}));
+}
+
+TEST_F(ScriptControls, AHeldMenuKeyStartsAProgramThatScansOnce) {
+    listen("signal-ktl-single-scan");
+    listen("signal-k", {.key = 'k', .modifier = GDK_CONTROL_MASK});
+    auto keys = ktl::ref<GtkAccelGroup>::adopt(gtk_accel_group_new());
+    gtk_window_add_accel_group(GTK_WINDOW(top()), keys.get());
+    build(R"(item menu_bar { item menu_item { label = a; signal = "signal-k";
+                                             signal_prg = "signal \"signal-ktl-single-scan\";"; } })",
+          keys.get());
+    xdotool(pointer_to(box, 300, 200));
+    xdotool({"keydown", "ctrl", "keydown", "k", "sleep", "1.2", "keyup", "k", "keyup", "ctrl"});
+    settle();
+    ASSERT_TRUE(wait_until([&] { return !sent.empty() && !signal_hotkey_running(); }));
+    EXPECT_EQ(sent, lines{"signal-ktl-single-scan"});
 }
 
 TEST_F(ScriptControls, ButtonsHideByStateOrForGood) {

@@ -56,6 +56,29 @@ TEST_F(Ctrl, AllBarsFitANarrowScreen) {
     ktl_script_change_state("state-none");
 }
 
+TEST_F(Ctrl, WhatLacksRoomIsInTheMenuOfTheArrow) {
+    listen({"ktl-finalize", "img-mng-external-viewer"});
+    GtkWidget *ctrl = add_all_three();
+    ktl_script_change_state("state-scan-ready");
+    gtk_window_set_policy(GTK_WINDOW(top()), TRUE, TRUE, FALSE);
+    auto choose = [&](int width, int bar, const char *name) {
+        gtk_window_resize(GTK_WINDOW(top()), width, 300);
+        ASSERT_TRUE(wait_until([&] { return ctrl->allocation.width == width; }));
+        settle();
+        real_click(arrow_of(find(tvk_ctrl_get_bar(ctrl, bar), name)));
+        ASSERT_TRUE(wait_until([] { return GTK_IS_MENU(gtk_grab_get_current()); })) << name;
+        keep_screenshot(top(), "bars-" + std::to_string(width));
+        real_click(find(gtk_grab_get_current(), name));
+        settle();
+    };
+    choose(900, TVK_CTRL_KTL, "Finalize job");
+    EXPECT_EQ(take_sent(), "ktl-finalize ");
+    choose(500, TVK_CTRL_IMG, "External image viewer"); // which leaves the last bar its arrow
+    EXPECT_EQ(take_sent(), "img-mng-external-viewer ");
+    choose(500, TVK_CTRL_KTL, "Finalize job");
+    EXPECT_EQ(take_sent(), "ktl-finalize ");
+}
+
 TEST_F(Ctrl, WhatIsSwitchedOffStaysHidden) {
     GtkWidget *ctrl = add(tvk_ctrl_new());
     listen({"ktl-finalize", "ktl-finalize-and-delete"});

@@ -65,17 +65,6 @@ TEST_F(Settings, WhatTheOperatorChoosesReachesTheScanner) {
         EXPECT_EQ(value(setting), chosen);
 }
 
-// The arrow at the end of the bar in which this control has no room.
-GtkWidget *arrow_of(GtkWidget *control) {
-    GtkWidget *arrow = nullptr;
-    auto take = [](GtkWidget *child, gpointer found) {
-        if (GTK_IS_TOGGLE_BUTTON(child) && gtk_widget_get_child_visible(child))
-            *static_cast<GtkWidget **>(found) = child;
-    };
-    gtk_container_forall(GTK_CONTAINER(gtk_widget_get_ancestor(control, GTK_TYPE_TOOLBAR)), take, &arrow);
-    return arrow;
-}
-
 TEST_F(Settings, WhatDoesNotFitIsInTheMenuOfTheArrow) {
     show(ktl::column({bar = tvk_settings_new(0)}), 330, 200);
     bind(described({"docsize: a4p [enum] a4p a3p", "dpi: 300 [enum] 200 300 600",
@@ -348,6 +337,27 @@ TEST_F(Settings, TheUserFormatIsDrawnOnAScan) {
     click(bar, "Scan 90 rotated");
     EXPECT_FALSE(window);
     settle();
+    EXPECT_EQ(value("docsize"), "user");
+}
+
+TEST_F(Settings, TheUserFormatOpensForTheOperatorOnlyAndLeavesTheSizeUndrawn) {
+    skv_srv scanner;
+    write_jpeg(scanner.folder() / "preview.jpg");
+    bind(settings_of(scanner));
+    auto window = [] { return window_titled("User format"); };
+    tvk_settings_merge_par_str(bar, "docsize:user"); // as a key or an opened job does
+    tvk_settings_merge_par_str(bar, "docsize:a5p");
+    ktl_script_change_state("state-scan-active");
+    choose("Document size", "user");
+    EXPECT_FALSE(window());
+    ktl_script_change_state("state-scan-ready");
+    choose("Document size", "a5p");
+    choose("Document size", "user");
+    ASSERT_TRUE(window());
+    EXPECT_EQ(value("docsize"), "maxl");
+    choose("Document size", "user"); // again, while the first scan still runs
+    tvk_user_format_close(bar);
+    EXPECT_EQ(value("docsize"), "a5p");
 }
 
 TEST_F(Settings, TheHarnessSendsBackWhatItRead) {

@@ -144,7 +144,10 @@ TEST_F(Hotkeys, KeysCountAndNotHowTheKeyboardIsSet) {
                                        {unsigned(GDK_KEY_F6), 0U, "never"},
                                        {unsigned(GDK_KEY_F6), num, "recorded with Num Lock"},
                                        {unsigned(GDK_KEY_F7), lock | num | second_layout, "recorded so"},
-                                       {unsigned('a'), 0U, "letter"}})
+                                       {unsigned('a'), 0U, "letter"},
+                                       {unsigned(GDK_KEY_KP_1), num, "keypad's 1"},
+                                       {unsigned(GDK_KEY_KP_2), 0U, "keypad's 2"},
+                                       {unsigned(GDK_KEY_KP_Down), 0U, "keypad's arrow"}})
         hotkey_set_key(*hotkey, key, state,
                        ktl::format("signal \"signal-img-mng-image-back\" \"%s\";", command), nullptr,
                        nullptr);
@@ -155,7 +158,11 @@ TEST_F(Hotkeys, KeysCountAndNotHowTheKeyboardIsSet) {
                                        {unsigned(GDK_KEY_F5), alt_gr | lock, "Alt-Gr"},
                                        {unsigned(GDK_KEY_F6), 0U, "recorded with Num Lock"},
                                        {unsigned(GDK_KEY_F7), 0U, "recorded so"},
-                                       {unsigned('A'), lock, "letter"}}) {
+                                       {unsigned('A'), lock, "letter"},
+                                       {unsigned(GDK_KEY_KP_1), num, "keypad's 1"},
+                                       {unsigned(GDK_KEY_KP_End), 0U, "keypad's 1"},
+                                       {unsigned(GDK_KEY_KP_2), num, "keypad's 2"},
+                                       {unsigned(GDK_KEY_KP_Down), 0U, "keypad's arrow"}}) {
         GdkEvent press{.key = {.type = GDK_KEY_PRESS,
                                .window = gtk_widget_get_window(top()),
                                .time = time += 100,
@@ -180,6 +187,15 @@ TEST_F(Hotkeys, AKeyThatIsHeldScansOnceAndLeafsOn) {
     heard.clear();
     hold({"F6"}, "1.2");
     EXPECT_GT(heard.size(), 2U);
+}
+
+TEST_F(Hotkeys, ReturnThatIsHeldPressesTheKeysButtonOnce) {
+    read(two_keys);
+    GtkWidget *row = ktl::row({}), *box = init_hotkey_box(row, nullptr, *hotkey);
+    xdotool(pointer_to(show(row), 1, 1));
+    gtk_widget_grab_focus(find(box, "Ctrl+F5  Scan Start"));
+    hold({"Return"}, "1.5");
+    EXPECT_EQ(std::ranges::count(heard, "signal-ktl-single-scan"), 1);
 }
 
 TEST_F(Hotkeys, AMenuKeyThatIsHeldScansOnceInEachWindow) {

@@ -74,6 +74,19 @@ TEST_F(Recording, GoesToTheEditorAndReplays) {
     EXPECT_EQ(heard, (texts{"signal-ktl-single-scan", "signal-ktl-cmd:C:\\x"}));
 }
 
+TEST_F(Recording, IsSwitchedByAButtonTheMenuAndTheEditorsField) {
+    for (auto [msg, on] : {std::pair<const char *, bool>(nullptr, true),
+                           {"state=off", false},
+                           {"state=on", true},
+                           {nullptr, false},
+                           {"1", true},
+                           {"other", true}}) {
+        ktl_script_signal_send("signal-script-record", msg);
+        EXPECT_EQ(ktl_script_signal_get_record(), on) << msg;
+        EXPECT_EQ(ktl_script_signal_is_on("signal-script-record"), on) << msg;
+    }
+}
+
 TEST_F(Recording, ALoopRunsTheSameAsAKeyAndAsAFile) {
     const std::string program = recorded(top(), [] {
         ktl_script_signal_send("signal-cmd", "record-try");

@@ -72,6 +72,17 @@ TEST_F(Status, AWorkersQuestionIsAnsweredHoweverItsBoxGoes) {
     EXPECT_EQ(put_from_worker("To a widget that is gone", question), 0);
 }
 
+// Such as "Exit Y/N ?".
+TEST_F(Status, EnterAloneAnswersNoQuestionWithYes) {
+    for (const auto &[key, answer] : {std::pair("Return", TVK_ANSWER_NO), {"alt+y", TVK_ANSWER_YES}}) {
+        when_shown("TvkYesNo", [key](GtkWidget *box) {
+            xdotool(pointer_to(box, 1, 1));
+            xdotool({"key", key});
+        });
+        EXPECT_EQ(tvk_status_put(status, "Go on?", question), answer) << key;
+    }
+}
+
 TEST_F(Status, TheEndOfTheProgramReleasesAWorker) {
     when_shown("TvkMsg", [](GtkWidget *) { ktl::end_main_loops(); });
     EXPECT_EQ(put_from_worker("Disk full", TVK_STATUS_POPUP_OK | TVK_STATUS_ERROR), 0);

@@ -105,5 +105,8 @@ TEST_F(Widget, EveryIconHasAThemeFileAndABuiltInPicture) {
 
     for (int cursor = -1; cursor <= KTL_MAX_CURSOR; cursor++)
         cursor_set(top(), cursor);
-    EXPECT_EQ(gdk_pixbuf_get_height(GDK_PIXBUF(g_list_nth_data(ktl_get_logo_list(), 1))), 21);
+    // Panels shrink any other shape to a smear.
+    for (GList *logo = ktl_get_logo_list(); logo; logo = logo->next)
+        EXPECT_EQ(gdk_pixbuf_get_width(GDK_PIXBUF(logo->data)),
+                  gdk_pixbuf_get_height(GDK_PIXBUF(logo->data)));
 }

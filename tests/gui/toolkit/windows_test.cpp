@@ -32,6 +32,22 @@ TEST_F(Theme, ItsSettingsActWhenAllOfItWasRead) {
     EXPECT_EQ(fonts, (std::vector<std::string>{"Inter 21", "Inter 10"}));
 }
 
+using PageName = gui_test;
+
+TEST_F(PageName, ItsNumberStandsBehindAHebrewJobName) {
+    const std::string name = ktl::in_order_of_file_name("ספר 2-0001.tif");
+    const auto layout = ktl::ref<PangoLayout>::adopt(gtk_widget_create_pango_layout(top(), name.c_str()));
+    auto place_of = [&](const char *part) {
+        PangoRectangle place;
+        pango_layout_index_to_pos(layout.get(), int(name.find(part)), &place);
+        return place.x;
+    };
+    EXPECT_LT(place_of("ר"), place_of("ס"));
+    EXPECT_LT(place_of("ס"), place_of("0001"));
+    EXPECT_LT(place_of("0001"), place_of("tif"));
+    EXPECT_EQ(ktl::in_order_of_file_name("Kähler-0001.tif"), "Kähler-0001.tif");
+}
+
 // The check that the fixture makes of every window.
 using WindowCheck = gui_test;
 
@@ -159,6 +175,36 @@ TEST_F(Windows, TheKeyboardReturnsWhenADialogGoesWithTheQuestionOverIt) {
     GtkWidget *next = open(window("next"));
     wait(400);
     EXPECT_TRUE(gtk_window_is_active(GTK_WINDOW(next)));
+}
+
+TEST_F(Windows, AQuestionDoesNotStayBehindAndIsAnsweredByItsOwnKeysOnly) {
+    GtkWidget *queue = open(window("queue")), *main = open(window("main"));
+    when_shown("TvkYesNo", [&](GtkWidget *question) {
+        const std::string main_window = std::to_string(GDK_WINDOW_XID(gtk_widget_get_window(main)));
+        ASSERT_TRUE(has_keyboard(question));
+        xdotool({"windowfocus", main_window, "windowraise", main_window});
+        ASSERT_TRUE(wait_until([=] { return !gtk_window_is_active(GTK_WINDOW(question)); }));
+        EXPECT_TRUE(has_keyboard(question));
+        xdotool({"key", "--window", main_window, "space"});
+        xdotool({"key", "--window", main_window, "alt+y"});
+        settle();
+        ASSERT_TRUE(gtk_widget_get_mapped(question));
+        xdotool({"key", "alt+y"});
+    });
+    EXPECT_EQ(tvk_status_yes_no(queue, nullptr, "Exit Y/N ?"), TVK_ANSWER_YES);
+}
+
+TEST_F(Windows, ANoticeThatComesOverAQuestionCanBeReadAndClosed) {
+    GtkWidget *main = open(window("main"));
+    when_shown("TvkYesNo", [&](GtkWidget *question) {
+        const ktl::weak notice(tvk_status_msg_box(nullptr, TVK_STATUS_ERROR, "The queue has stopped"));
+        ASSERT_TRUE(has_keyboard(notice.get()));
+        xdotool({"key", "space"});
+        EXPECT_TRUE(wait_until([&] { return !notice; }));
+        EXPECT_TRUE(has_keyboard(question));
+        xdotool({"key", "alt+y"});
+    });
+    EXPECT_EQ(tvk_status_yes_no(main, nullptr, "Exit Y/N ?"), TVK_ANSWER_YES);
 }
 
 TEST_F(Windows, AViewerThatADialogHasStartedKeepsTheScreen) {

@@ -79,8 +79,11 @@ TEST_F(Users, ASupervisorSetsUpAnOperatorWhoMayNotFinalize) {
     when_shown("TvkUserListDialog", [&](GtkWidget *dialog) {
         confirm_box(&refusal);
         click(dialog, "Enable User Management");
+        auto usable = [dialog](const char *button) { return gtk_widget_is_sensitive(find(dialog, button)); };
+        EXPECT_TRUE(usable("New") && !usable("Passwd") && !usable("Edit") && !usable("Delete"));
         add_user(dialog, "boss", USER_SUPERVISOR, "secret");
         add_user(dialog, "j.doe", USER_OPERATOR, "");
+        EXPECT_TRUE(usable("Passwd") && usable("Edit") && usable("Delete"));
         click(dialog, "Enable User Management");
         keep_screenshot(dialog, "users");
 

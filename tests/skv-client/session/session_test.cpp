@@ -356,15 +356,20 @@ TEST_F(SkvSession, AStopHoldsThroughARedirect) {
 TEST_F(SkvSession, ClosesAlsoAfterAStop) {
     open();
     scanner.on("/cgi/sendcmd", OK);
-    scanner.on("/cgi/skvclose", {SILENT, OK});
+    scripted_reply late = OK;
+    late.delay = std::chrono::milliseconds(200);
+    scanner.on("/cgi/skvclose", {SILENT, late});
     skv_stop(s);
     EXPECT_EQ(skv_sendcmd(s, "core+scanctl:stop"), 0);
     EXPECT_FALSE(skv_get_stop(s));
+    // One press of a key may ask for a stop several times.
     std::thread stopper([&] {
-        scanner.wait_for_requests(2);
-        skv_stop(s);
+        for (const std::size_t request : {2, 3}) {
+            scanner.wait_for_requests(request);
+            skv_stop(s);
+        }
     });
-    EXPECT_EQ(skv_close(s), SKV_API_ERR_INTERUPTED);
+    EXPECT_EQ(skv_close(s), 0);
     stopper.join();
     EXPECT_EQ(scanner.targets(),
               (targets{"/cgi/sendcmd?1+core+scanctl:stop", "/cgi/skvclose?1", "/cgi/skvclose?1"}));

@@ -118,6 +118,8 @@ GtkWidget *gui_test::show(GtkWidget *widget, int width, int height) {
 GtkWidget *find(GtkWidget *root, cstr text) {
     for (GtkWidget *widget : visible_widgets(root)) {
         g_autofree char *tooltip = gtk_widget_get_tooltip_text(widget);
+        if (tooltip && text != tooltip) // its first line is the name
+            strtok(tooltip, "\n");
         if (text == gtk_widget_get_name(widget) || text == tooltip)
             return widget;
         if (GTK_IS_LABEL(widget) && text == gtk_label_get_text(GTK_LABEL(widget))) {

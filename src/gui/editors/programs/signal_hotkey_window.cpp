@@ -13,6 +13,9 @@
 #include "gui/signals/hotkey_generate.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/signal_hotkey_thread.h"
+#include "gui/toolkit/file_sel.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/misc.h"
 
 using namespace ktl::editors;
 
@@ -120,34 +123,47 @@ bool make_view_own() {
     return true;
 }
 
-// By way of the sidebar's source, into a script of the view, or without a name into "./test". False after the
-// operator was told what failed.
-bool export_list(TvkSignalHotkey *self, int (*generate)(cstr, cstr), const char *script) {
+// By way of the sidebar's source, into a file of the view, or without a name into one of the operator's
+// choice. The file; none when he chose none, or was told what failed.
+std::optional<std::string> export_list(TvkSignalHotkey *self, int (*generate)(cstr, cstr), const char *name) {
     auto failed = [self](cstr file) {
         tell_not_written(GTK_WIDGET(self), file);
-        return false;
+        return std::nullopt;
     };
     const ktl::hotkey_source source = edited(self);
     for (const ktl::hotkey_source_page &page : source.pages)
         for (const ktl::hotkey_source_key &key : page.keys)
             if (!ktl::read_hotkey_program(ktl::hotkey_program_text(key.steps))) { // it would do nothing
                 self->m.panes.tell_refused(page.text + ": " + key.text);
-                return false;
+                return std::nullopt;
             }
+    std::optional<std::string> chosen;
+    if (!name) {
+        chosen = file_sel_write_ext(GTK_WIDGET(self), lingo_get_string("hotkey", "Save hotkey file"), nullptr,
+                                    nullptr, "ktl-hotkeys");
+        if (!chosen || !self->m.panes.is_open())
+            return std::nullopt;
+    }
     if (!make_view_own())
         return failed(KTL_ENV->path_view_custom);
-    std::string list_file = sidebar_source(), output = script ? in_view("scripte", script) : "./test";
+    const std::string list_file = sidebar_source(), output = chosen ? *chosen : in_view("scripte", name);
     if (cre_dir(nullptr, tvk_split_path(list_file)) != 0 || ktl::write_hotkey_source(source, list_file) != 0)
         return failed(list_file);
     self->m.kept_pages = self->m.sidebar_pages = source.pages;
     if (cre_dir(nullptr, tvk_split_path(output)) != 0 || generate(list_file, output) != 0)
         return failed(output);
-    return true;
+    return output;
 }
 
 void export_sidebar(TvkSignalHotkey *self) {
     if (export_list(self, tvk_hotkey_sidebar_generate, "ktl-sidebar.ktl-scr"))
         ktl_script_signal_send("signal-ktl-load-user-view", nullptr, {.src = GTK_WIDGET(self)});
+}
+
+void export_page(TvkSignalHotkey *self) {
+    if (const auto page = export_list(self, tvk_hotkey_html_generate, "ktl-hotkey.html"))
+        tvk_status_msg(GTK_WIDGET(self), tvk_status_get_icon(TVK_STATUS_INFO),
+                       ktl::valid_utf8(lingo_get_string("hotkey", "The page was written:") + ('\n' + *page)));
 }
 
 void choose_signals(program_panes &panes) {
@@ -186,8 +202,7 @@ void add_file_buttons(TvkSignalHotkey *self) {
             panes.tell_refused();
     });
     add(lingo_get_string("common", "Sidebar"), nullptr, [self] { export_sidebar(self); });
-    add(lingo_get_string("common", "Html"), nullptr,
-        [self] { export_list(self, tvk_hotkey_html_generate, "ktl-hotkey.html"); });
+    add(lingo_get_string("common", "Html"), nullptr, [self] { export_page(self); });
     add(lingo_get_string("common", "Hotkey"), nullptr,
         [self] { export_list(self, tvk_hotkey_generate, nullptr); });
 }

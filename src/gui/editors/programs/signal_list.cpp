@@ -8,6 +8,8 @@
 #include "gui/signals/signal_properties.h"
 #include "gui/toolkit/layout.h"
 
+#include <algorithm>
+
 using namespace ktl::editors;
 
 namespace {
@@ -54,6 +56,16 @@ constexpr struct {
              {"repeat", lingo_text("hotkey-cmd", "Repeat"), SIGNAL_HOTKEY_CMD_REPEAT, 0},
              {"until", lingo_text("hotkey-cmd", "Until"), SIGNAL_HOTKEY_CMD_UNTIL, 1},
              {"pause", lingo_text("hotkey-cmd", "Pause"), SIGNAL_HOTKEY_CMD_PAUSE, 1}};
+
+// Nothing comes of sending these. They have their rows for the programs and signal files that name them.
+constexpr std::string_view idle_signals[] = {"signal-test",
+                                             "signal-tool-save-image",
+                                             "signal-tool-settings",
+                                             "signal-tool-set-one-rectangle",
+                                             "signal-tool-set-one-hsplit",
+                                             "signal-tool-set-one-vsplit",
+                                             "signal-tool-set-one-ext-hsplit",
+                                             "signal-tool-set-one-ext-vsplit"};
 
 auto &state(GtkWidget *list) {
     return G_TYPE_CHECK_INSTANCE_CAST(list, tvk_signal_list_get_type(), TvkSignalList)->m;
@@ -161,6 +173,8 @@ void tvk_signal_list_load(GtkWidget *list, ktl_cfg_t *signals) {
     if (signals)
         ktl_cfg_group_foreach(&signals->item, nullptr, [&](ktl_cfg_handle_t group) {
             signal_info info = read_signal_info(group);
+            if (std::ranges::count(idle_signals, info.signal))
+                return;
             count += (info.flags & m.policy) != 0;
             append(store, count, SIGNAL_HOTKEY_CMD_SIGNAL, info);
         });

@@ -145,6 +145,13 @@ void set_storage_class(item_t &field, int storage_class) {
     set_text(field, "group", groups[storage_class]);
 }
 
+// For a predefined variable.
+void set_place_on_page(item_t &field, const std::string &var, bool is_int) {
+    set_number(field, "storage_class", INDEX_STORAGE_PERSISTENT);
+    set_storage_class(field, INDEX_STORAGE_PERSISTENT);
+    add_page_code(field, {.var = var}, is_int);
+}
+
 constexpr char job_form[] = R"(# 1 "job-var-script"
 variable "ktl-cfg-t" "ktl-cfg-job";
 index_typ = 0;
@@ -290,7 +297,7 @@ std::unique_ptr<item_t> index_field_of_predefined(const index_list_entry_t &entr
                                                   int index_typ) {
     if (entry.data_typ != INDEX_DATA_INT && entry.data_typ != INDEX_DATA_STRING)
         return nullptr;
-    const bool of_pages = index_typ == INDEX_TYP_PAGE, is_int = entry.data_typ == INDEX_DATA_INT;
+    const bool is_int = entry.data_typ == INDEX_DATA_INT;
     const std::string &label = entry.prompt.empty() ? entry.var : entry.prompt;
     std::unique_ptr<item_t> field = ktl_script_item_new(nullptr, "cfg_entry", label);
     set_text(*field, "label", label);
@@ -298,15 +305,23 @@ std::unique_ptr<item_t> index_field_of_predefined(const index_list_entry_t &entr
     set_text(*field, "help", entry.help);
     set_text(*field, "typ", is_int ? "int" : "str");
     set_number(*field, "data_typ", entry.data_typ);
-    set_number(*field, "storage_class", of_pages ? INDEX_STORAGE_PERSISTENT : entry.storage_class);
+    set_number(*field, "storage_class", entry.storage_class);
     set_number(*field, "declare", declare);
-    if (of_pages) {
-        set_storage_class(*field, INDEX_STORAGE_PERSISTENT);
-        add_page_code(*field, {.var = entry.var}, is_int);
-    }
+    if (index_typ == INDEX_TYP_PAGE)
+        set_place_on_page(*field, entry.var, is_int);
     set_number(*field, "label_x", 246);
     set_number(*field, "entry_x", 200);
     return field;
+}
+
+std::shared_ptr<const item_t> index_field_with_place(std::shared_ptr<const item_t> field, int index_typ) {
+    if (index_typ != INDEX_TYP_PAGE || field->element != "cfg_entry" || ktl_script_get_str(*field, "group")
+        || ktl_script_get_str(*field, "init"))
+        return field;
+    std::unique_ptr<item_t> placed = copy_of(*field);
+    set_place_on_page(*placed, ktl_script_get_str(*field, "var", ""),
+                      ktl_script_get_int(*field, "data_typ", INDEX_DATA_INT) == INDEX_DATA_INT);
+    return placed;
 }
 
 index_list_entry_t index_entry_of_field(const item_t &field, int index_typ) {

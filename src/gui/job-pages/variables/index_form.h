@@ -68,6 +68,10 @@ std::unique_ptr<ktl_script_item_t> index_field_of_variable(const index_variable_
 // The field that asks for a variable that the system knows; null for a function.
 std::unique_ptr<ktl_script_item_t> index_field_of_predefined(const index_list_entry_t &entry, int declare,
                                                              int index_typ);
+// Older versions put predefined variables on a page index without a place for what is typed: such a field
+// with one, any other as it is.
+std::shared_ptr<const ktl_script_item_t>
+index_field_with_place(std::shared_ptr<const ktl_script_item_t> field, int index_typ);
 // What the job's script needs of a field.
 index_list_entry_t index_entry_of_field(const ktl_script_item_t &field, int index_typ);
 

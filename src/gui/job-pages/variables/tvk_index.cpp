@@ -220,7 +220,7 @@ int tvk_index_read_templ_file(GtkWidget *page, cstr path, cstr name) {
     m.dir = path.str();
     m.rows.clear();
     for (const auto &field : *fields)
-        m.rows.insert({field, is_used(name_of({field}))});
+        m.rows.insert({index_field_with_place(field, m.index_typ), is_used(name_of({field}))});
     m.changed = false;
     return !is_missing;
 }

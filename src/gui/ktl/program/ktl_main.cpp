@@ -143,7 +143,8 @@ void ktl_info_set_internal_msg_cb(GtkWidget *window) {
 }
 
 TvkKtl *open_window(const ktl::start_choices &choices) {
-    GtkWidget *window = tvk_top_new(std::min(1280, gdk_screen_width()), std::min(720, gdk_screen_height()));
+    GtkWidget *window = tvk_top_new(std::min(1280, gdk_screen_width()), std::min(680, gdk_screen_height()));
+    TVK_TOP(window)->m.geometry.maximized = 1; // until the operator has placed it
     gtk_widget_set_name(window, "TvkKtlTop");
     gtk_window_set_policy(GTK_WINDOW(window), TRUE, TRUE, FALSE);
     ktl_info_set_internal_msg_cb(window);
@@ -184,7 +185,8 @@ void open_first_job(TvkKtl *ktl, const ktl::start_choices &choices) {
 
 } // namespace
 
-void ktl_main(const ktl::start_choices &choices, const std::function<void()> &main_loop) {
+void ktl_main(const ktl::start_choices &choices,
+              const std::function<void(const std::function<void()> &leave)> &main_loop) {
     const bool is_unattended = choices.signal_file && global_prop.no_ask;
     if (!choices.maker_mode && !is_unattended)
         tvk_beta_version();
@@ -195,6 +197,10 @@ void ktl_main(const ktl::start_choices &choices, const std::function<void()> &ma
 
     const ktl::ref alive(open_window(choices));
     TvkKtl *ktl = alive.get();
+    const auto leave = [ktl] {
+        global_prop.ktl_exit_quick = 1;
+        tvk_ktl_exit(ktl);
+    };
     for (int i = 0; i < global_prop.signal_test; i++)
         ktl_script_signal_send("signal-debug-cmd", "signal-test");
     if (StartRemoteCtrlServer) {
@@ -217,12 +223,10 @@ void ktl_main(const ktl::start_choices &choices, const std::function<void()> &ma
             ktl_script_signal_random_test();
         if (choices.signal_file && ktl_script_signal_file_test(choices.signal_file) != 0)
             std::fprintf(stderr, "ERROR: open >%s<\n", choices.signal_file->c_str());
-        main_loop();
+        main_loop(leave);
     }
 
-    // The loop also ends with the queue's window.
-    global_prop.ktl_exit_quick = 1;
-    tvk_ktl_exit(ktl);
+    leave(); // the loop also ends with the queue's window
     tvk_info_set_internal_msg_cb({});
     ktl_connect_clear_cache();
     if (global_prop.signal_test)
