@@ -128,19 +128,23 @@ TEST_F(QueueWindow, TheWholePathIsWithinReach) {
     ASSERT_TRUE(until(0, "Ready"));
     GtkTreeViewColumn *column = gtk_tree_view_get_column(list(), 6);
     ASSERT_STREQ(gtk_tree_view_column_get_title(column), "Image path");
-    settle();
-    const int width = gtk_tree_view_column_get_width(column);
     auto point = [&](int x, int y) {
         settle();
         xdotool(pointer_to(column->button, x, y));
     };
-    point(width - 1, 10);
-    xdotool({"mousedown", "1"});
-    point(width + 30, 10);
-    point(width + 60, 10);
-    settle();
-    xdotool({"mouseup", "1"});
-    EXPECT_TRUE(wait_until([&] { return gtk_tree_view_column_get_width(column) >= width + 50; }));
+    auto widens = [&] {
+        settle();
+        const int width = gtk_tree_view_column_get_width(column);
+        point(width - 1, 10);
+        xdotool({"mousedown", "1"});
+        point(width + 30, 10);
+        point(width + 60, 10);
+        settle();
+        xdotool({"mouseup", "1"});
+        return ktl::iterate_until([&] { return gtk_tree_view_column_get_width(column) >= width + 50; },
+                                  std::chrono::seconds(2));
+    };
+    EXPECT_TRUE(widens() || widens()); // the columns may just have moved under the pointer
 
     auto tooltip = [] {
         g_autoptr(GList) windows = gtk_window_list_toplevels();
