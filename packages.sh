@@ -3,14 +3,19 @@
 set -euo pipefail
 cd "$(dirname "$0")"
 
+as_root=()
+[ "$(id -u)" -eq 0 ] || as_root=(sudo)
+
+# Some tests mount a share. Where udev does not run, as in a container, only root may.
+[ ! -e /dev/fuse ] || [ "$(stat -c %a /dev/fuse)" = 666 ] || "${as_root[@]}" chmod 666 /dev/fuse
+
 missing=()
 while read -r package; do
   dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
 done < <(grep -v '^#' packages.txt)
 [ ${#missing[@]} -eq 0 ] && exit 0
 
-install=(env DEBIAN_FRONTEND=noninteractive apt-get)
-[ "$(id -u)" -eq 0 ] || install=(sudo "${install[@]}") # which drops the variables of its caller
+install=("${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get) # sudo drops the variables of its caller
 echo "Installing: ${missing[*]}"
 "${install[@]}" update -qq
 "${install[@]}" install -y -qq --no-install-recommends "${missing[@]}"
