@@ -157,6 +157,9 @@ int ktl_env_read_global_symbols(ktl_env_t *env);
 // Looks again which of them are there.
 int ktl_env_check_tesseract(ktl_env_t *env);
 
+// Makes a view the user's, also for the next start. By its folder's name he gets his own before the installed
+// one of that name; "/NAME" is always the installed one.
+void ktl_env_choose_view(cstr view);
 // The view, icons and theme that the user chose, else the default ones.
 void ktl_env_create_path_view_active(ktl_env_t *env);
 void ktl_env_create_path_icon_active(ktl_env_t *env);

@@ -22,8 +22,9 @@ struct choice_t {
 std::string choose(ktl_env_t &env, const std::string &custom, const std::string &system,
                    const choice_t &choice) {
     auto find = [&](cstr name) {
-        std::string own = gen_path({custom, name, choice.file});
-        return tvk_exists(own) ? own : gen_path({system, name, choice.file});
+        const std::string own = gen_path({custom, name, choice.file});
+        const bool takes_own = !name.view().starts_with('/') && tvk_exists(own);
+        return takes_own ? own : gen_path({system, name, choice.file});
     };
     if (!choice.wanted.empty())
         if (std::string path = find(choice.wanted); tvk_exists(path))
@@ -40,6 +41,13 @@ void ktl_env_create_path_view_active(ktl_env_t *env) {
     if (env)
         env->path_view_active = choose(*env, env->path_view_custom, env->path_view_system,
                                        {global_prop.path_user_view, "USER_VIEW", "default"});
+}
+
+void ktl_env_choose_view(cstr view) {
+    global_prop.path_user_view = view.str();
+    if (ktl_env_set(nullptr, SYM_STRING, "USER_VIEW", view) != 0 || ktl_write_env(nullptr) != 0)
+        LogPrint(1, "ktl_env_choose_view: ERROR the choice holds for this run only\n");
+    ktl_env_create_path_view_active(nullptr);
 }
 
 void ktl_env_create_path_icon_active(ktl_env_t *env) {

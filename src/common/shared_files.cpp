@@ -46,4 +46,40 @@ int update_shared_cfg(const std::function<std::shared_ptr<ktl_cfg_t>(int mode)> 
     return error;
 }
 
+shared_texts read_shared_texts(ktl_cfg_t &cfg, cstr group) {
+    shared_texts texts;
+    ktl_cfg_var_foreach(&cfg.item, group, [&](ktl_cfg_handle_t item) {
+        if (const auto *text = std::get_if<std::string>(&item->data))
+            texts[item->id] = *text;
+    });
+    return texts;
+}
+
+int change_shared_texts(cstr file, cstr group, shared_texts &shown, const shared_texts &typed,
+                        std::vector<std::string> &theirs) {
+    shared_texts changed;
+    const int error = update_shared_cfg([&](int mode) {
+        std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(file, mode);
+        changed.clear();
+        if (cfg->error)
+            return cfg;
+        shared_texts now = read_shared_texts(*cfg, group);
+        shared_texts merged = now;
+        for (const auto &[key, text] : typed)
+            if (!now.contains(key))
+                merged[key] = text;
+            else if (!change_shown(merged[key], shown[key], text))
+                changed[key] = now[key];
+        for (const auto &[key, text] : merged)
+            if (changed.empty())
+                ktl_cfg_id_set_str(&cfg->item, group.none() ? key : group.str() + "." + key, text);
+        return cfg;
+    });
+    for (const auto &[key, text] : changed) {
+        shown[key] = text;
+        theirs.push_back(text);
+    }
+    return error;
+}
+
 } // namespace ktl

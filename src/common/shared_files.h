@@ -4,6 +4,7 @@
 #include "cfg/ktl_cfg.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 
 namespace ktl {
@@ -15,5 +16,26 @@ std::unique_ptr<tvk_lock_t> wait_for_lock(cstr file);
 // with the given lock mode and makes the change; it is called again once the lock is held. 0 or a CFG_ERR_
 // code.
 [[nodiscard]] int update_shared_cfg(const std::function<std::shared_ptr<ktl_cfg_t>(int mode)> &open);
+
+// What a dialog changes is only what was typed there. False, and `now` stays, when somebody else has changed
+// it since it was shown.
+template <class T>
+bool change_shown(T &now, const T &shown, const T &typed) {
+    if (typed == shown || typed == now)
+        return true;
+    if (now != shown)
+        return false;
+    now = typed;
+    return true;
+}
+
+// The texts of a form, by their keys in the file.
+using shared_texts = std::map<std::string, std::string>;
+shared_texts read_shared_texts(ktl_cfg_t &cfg, cstr group = nullptr);
+// Does so with all texts of a form, and adds those that the file lacks. When somebody else has changed one
+// that was typed here, nothing is written: `theirs` gets such texts as they are now, and they count as shown,
+// so that who has read them can insist. 0 or a CFG_ERR_ code.
+[[nodiscard]] int change_shared_texts(cstr file, cstr group, shared_texts &shown, const shared_texts &typed,
+                                      std::vector<std::string> &theirs);
 
 } // namespace ktl

@@ -6,6 +6,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "common/ktl_env.h"
 
 #include <algorithm>
 #include <cstring>
@@ -80,6 +81,12 @@ std::string find_tessdata(const std::string &configured) {
             newest = folder;
     }
     return newest.empty() ? configured : newest;
+}
+
+std::string default_ocr_language() {
+    const std::string code = lingo_get_string("tesseract", "eng");
+    const std::string folder = ktl_env_get_member(nullptr, &ktl_env_t::path_tesseract_tessdata);
+    return tvk_exists(gen_path({folder, code + ".traineddata"})) ? code : "eng";
 }
 
 std::optional<std::vector<key_val_t>> get_tesseract_key_val_list(cstr path) {

@@ -10,6 +10,7 @@
 
 #include <cstdlib>
 #include <fcntl.h>
+#include <functional>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -25,30 +26,40 @@ void remove(const std::string &folder) {
     tvk_unlink(folder + lock_suffix);
 }
 
-// What programs left here that were killed.
-void sweep(cstr folder) {
+// Accounts that share the parent cannot write into each other's folders.
+std::string place_below(cstr parent) {
+    return gen_path({parent.empty() ? cstr(KTL_ENV->path_tmp) : parent, host_name() + '-' + user_name()});
+}
+
+// Finds what ended programs left here, each with its lock.
+void look_through(cstr folder,
+                  const std::function<void(std::string left, unique_fd lock, bool kept)> &found) {
     for (const std::string &name : dir_list(folder, lock_suffix).value_or(std::vector<std::string>())) {
         const std::string file = gen_path({folder, name}),
                           left = file.substr(0, file.size() - std::strlen(lock_suffix));
-        const unique_fd lock(tvk_open(file, O_RDWR));
+        unique_fd lock(tvk_open(file, O_RDWR));
         struct stat st {};
         // Where files know no locks nobody can tell whether the folder is in use.
         if (!lock || ::flock(lock.get(), LOCK_EX | LOCK_NB) != 0 || !is_still_at(lock.get(), file)
             || ::fstat(lock.get(), &st) != 0)
             continue;
-        if (st.st_size == 0)
-            remove(left);
-        else
-            LogPrint(1, "work_folder: WARNING nobody has saved what is in >%s<\n", left.c_str());
+        found(left, std::move(lock), st.st_size > 0);
     }
+}
+
+void sweep(cstr folder) {
+    look_through(folder, [](const std::string &left, const unique_fd &, bool kept) {
+        if (kept)
+            LogPrint(1, "work_folder: WARNING nobody has saved what is in >%s<\n", left.c_str());
+        else
+            remove(left);
+    });
 }
 
 } // namespace
 
 work_folder::work_folder(cstr parent) {
-    // Accounts that share the parent cannot write into each other's folders.
-    const std::string place =
-        gen_path({parent.empty() ? cstr(KTL_ENV->path_tmp) : parent, host_name() + '-' + user_name()});
+    const std::string place = place_below(parent);
     // Another program may sweep or remove the place before the lock is taken.
     for (int tries = 0; tries < 100 && !lock_; tries++) {
         if (cre_dir(nullptr, place) != 0)
@@ -65,6 +76,16 @@ work_folder::work_folder(cstr parent) {
     }
     if (!lock_ || ::mkdir(path_.c_str(), 0700) != 0)
         LogPrint(1, "work_folder: ERROR %d make >%s<\n", errno, path_.c_str());
+}
+
+std::vector<std::unique_ptr<work_folder>> work_folder::left_below(cstr parent) {
+    std::vector<std::unique_ptr<work_folder>> folders;
+    if (const std::string place = place_below(parent); tvk_exists(place))
+        look_through(place, [&](std::string left, unique_fd lock, bool kept) {
+            if (kept)
+                folders.emplace_back(new work_folder(std::move(left), std::move(lock)));
+        });
+    return folders;
 }
 
 work_folder::~work_folder() {

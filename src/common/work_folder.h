@@ -3,7 +3,9 @@
 
 #include "base/core/file_io.h"
 
+#include <memory>
 #include <string>
+#include <vector>
 
 namespace ktl {
 
@@ -12,6 +14,9 @@ namespace ktl {
 class work_folder {
 public:
     explicit work_folder(cstr parent = nullptr);
+    // Takes over those that programs left there, when they ended, with what nobody has saved. They stay until
+    // they are not kept any more.
+    static std::vector<std::unique_ptr<work_folder>> left_below(cstr parent);
     ~work_folder();
     work_folder(const work_folder &) = delete;
 
@@ -23,6 +28,9 @@ public:
     void keep(bool on);
 
 private:
+    work_folder(std::string path, unique_fd lock)
+        : path_(std::move(path)), lock_(std::move(lock)), kept_(true) {}
+
     std::string path_;
     unique_fd lock_; // on a file beside the folder, which is not empty when the folder is kept
     bool kept_ = false;

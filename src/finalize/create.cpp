@@ -104,6 +104,7 @@ private:
     std::shared_ptr<ktl_cfg_t> read_typed(const std::string &file) const;
     void check_pages();
     void write_head();
+    void keep_answers();
     void check_destination();
     void write_pages();
     void write_page(img_list_page_t page, int pos);
@@ -133,7 +134,7 @@ private:
     std::string job_tmp_path() const { return gen_path({KTL_ENV->path_tmp, jobid_}); }
 
     ktl_cfg_t &marker_;
-    const finalize_ticket_t ticket_;
+    finalize_ticket_t ticket_;
     const std::string capture_, jobid_, place_; // the last is finalize_run_folder()
     const finalize_stop_test_t &stop_test_;
     const stop_flag *const interrupt_;
@@ -307,8 +308,11 @@ void builder::load_script() {
                   job_index.c_str());
     // With its password in it, such a file may belong to another account; the PDF would stay unsigned.
     for (const char *signer : {"portable-signer", "jsign-pdf"})
-        if (const std::string file = gen_path({job_files_path_, signer}); tvk_exists(file))
+        if (const std::string file = gen_path({job_files_path_, signer}); tvk_exists(file)) {
+            if (tvk_access(file, R_OK) != 0)
+                log_.fail(FINALIZE_ERR_SIGNER, "ERROR: Unable to read ->%s<-", file.c_str());
             read_typed(file);
+        }
     std::optional<std::string> chosen = ktl_gen_num_script_path(capture_);
     log_.line("%s", chosen ? "use user selected num_script" : "use head num_script");
     std::string file = chosen.value_or(gen_path({capture_, "script", selection_.head.script.str()}));
@@ -325,8 +329,7 @@ void builder::load_script() {
     script_.set("__var_finalize_cmd_fp__", body_.get());
     script_.set("images", int(selection_.pages.size()));
     name_get_job_values(*script_, job_index, in_capture("job/job-info"));
-    script_.set("finalize_user", ticket_.user);
-    script_.set("ktl_finalize_user", ticket_.ktl_user);
+    name_set_users(*script_, ticket_.user, ticket_.ktl_user);
     ignore_special_ = script_.number("__finalize_ignore_special__");
     run_if_defined("init script", "init_script");
     script_.set("finalize_flags", ticket_.flags);
@@ -377,19 +380,22 @@ void builder::write_head() {
     log_.line("Image path: >%s<", image_path_.c_str());
     if (trace_) {
         trace_->name_file(image_path_);
+        if (finalize_check_finalize_path(capture_, trace_->folder()) != 0)
+            log_.fail(FINALIZE_ERR_TRACE_NAME, "ERROR(27): Invalid trace log path >%s<",
+                      trace_->folder().c_str());
         head_ += head_entry("index_file", trace_->file());
     }
-    ktl_cfg_id_set_str(&marker_.item, FINALIZE_KEY_IMAGE_PATH, image_path_);
-    if (ktl_cfg_write(&marker_) != 0)
-        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Write finalize job file");
 
     text_path_ = image_path_;
     if (!run("text file path", "__func_text_path__")) {
         log_.line("WARNING: No text file path");
     } else if (std::string path = script_.text("__var_text_path__"); !path.empty()) {
         text_path_ = path;
+        if (has_text_files_ && finalize_check_finalize_path(capture_, text_path_) != 0)
+            log_.fail(FINALIZE_ERR_TEXT_NAME, "ERROR(36): Invalid text path >%s<", text_path_.c_str());
         head_ += head_entry("text_path", path);
     }
+    keep_answers();
     check_destination();
 
     std::string tmp_dir = in_capture("tmp"), status_file = in_capture("tmp/multi-page.stat");
@@ -411,12 +417,30 @@ void builder::write_head() {
     head_ += "}\n";
 }
 
+// What the operator has answered holds for the folders that he was shown. A date in their names may have made
+// others of them since, and there nothing may be replaced.
+void builder::keep_answers() {
+    const finalize_shown_t &shown = ticket_.shown;
+    const bool images_moved = !shown.images.empty() && shown.images != image_path_,
+               texts_moved = shown.texts.empty() ? images_moved : shown.texts != text_path_;
+    ticket_.merge_only(images_moved || ticket_.must_be_new(false), texts_moved || ticket_.must_be_new(true));
+    if (images_moved) {
+        log_.line("INFO: The question was about >%s<. No file is replaced", shown.images.c_str());
+        ticket_.del_dst_dir = 0;
+    }
+    ktl_cfg_id_set_str(&marker_.item, FINALIZE_KEY_IMAGE_PATH, image_path_);
+    ktl_cfg_id_set_int(&marker_.item, "FinalizeJob.DelDstDir", ticket_.del_dst_dir);
+    ktl_cfg_id_set_int(&marker_.item, "FinalizeJob.Merge", ticket_.merge);
+    if (ktl_cfg_write(&marker_) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Write finalize job file");
+}
+
 // The destination may be emptied and the capture folder deleted: neither must take the other with it.
 void builder::check_destination() {
     log_.line("Capture path >%s<", capture_.c_str());
     log_.line("Finalize path >%s<", image_path_.c_str());
     std::string destination = finalize_real_folder(image_path_), capture = finalize_real_folder(capture_);
-    if (finalize_check_finalize_path(image_path_) != 0 || destination.starts_with(capture)
+    if (finalize_check_finalize_path(capture_, image_path_) != 0 || destination.starts_with(capture)
         || capture.starts_with(destination))
         log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", image_path_.c_str());
     if (ticket_.del_dst_dir && finalize_holds_all_books(capture_, image_path_))
@@ -424,16 +448,19 @@ void builder::check_destination() {
                   image_path_.c_str());
 }
 
-// The pages would be named by stale values when this fails.
+// Along the whole book, whichever of its pages are selected. They would be named by stale values when this
+// fails.
 void builder::index_pages() {
-    bool indexed = true;
-    file_list_set_nth_func(
-        *selection_.list, [&](file_list_t &list, file_list_pos_t previous, file_list_pos_t slot) {
+    const std::unique_ptr<file_list_t> book = img_list_open(in_capture("file-list"));
+    bool indexed = book != nullptr;
+    script_.set("images", selection_.images_scanned);
+    if (book) {
+        file_list_set_nth_func(*book, [&](file_list_t &list, file_list_pos_t previous, file_list_pos_t slot) {
             indexed = indexed && img_mng_file_list_nth_func(list, previous, slot, *script_);
         });
-    file_list_clr_nth(*selection_.list);
-    file_list_calc_nth(*selection_.list);
-    file_list_set_nth_func(*selection_.list, {});
+        file_list_calc_nth(*book);
+    }
+    script_.set("images", int(selection_.pages.size()));
     if (indexed)
         return;
     script_.check_stop();
@@ -530,7 +557,8 @@ void builder::describe_page(const img_list_entry_t &entry) {
 
     rescan_recovery_t recovery = rescan_recovery(
         entry.image_version ? page_version_path(capture_, page_file::info, id, 0) : path(page_file::info),
-        path(source));
+        path(source),
+        entry.image_version ? page_version_path(capture_, page_file::image, id, 0) : path(page_file::image));
     script_.set("__vr_recover_options__", recovery.options);
     if (recovery.extension.empty())
         return log_.line("finalize_create_vr_recover_options: ERROR, read info file");
@@ -554,6 +582,12 @@ void builder::make_ocr_copy(const std::string &id) {
         "call unicode 0 0",
         {copy, format("convert -define filename:literal=true \"%s[0]\" %s -compress none \"tif:%s\"",
                       image.c_str(), conversion->options.c_str(), copy.c_str())}));
+    if (conversion->is_reduced) // the searchable PDF shows the page itself
+        put(statement_line(
+            "call unicode 0 0",
+            {copy + ".pdf", format("folpdf -images images -info info -capturepath \"%s\" -tmp-path \"%s\""
+                                   " -outfile \"%s.pdf\" \"%s\"",
+                                   capture_.c_str(), job_tmp_path().c_str(), copy.c_str(), id.c_str())}));
     script_.set("image_src_org", copy);
     if (conversion->dpi)
         script_.set("image_ppi", conversion->dpi); // which the script tells the program
@@ -617,7 +651,7 @@ std::string builder::text_file_statement(const name_page_t &page) {
     if (name.size() + image_path_.size() > 1023)
         log_.fail(FINALIZE_ERR_TEXT_NAME_LENGTH, "ERROR(35): Finalize + Image name to long >%s<>%s<",
                   image_path_.c_str(), name.c_str());
-    if (!tvk_is_path_valid(path))
+    if (!tvk_is_path_valid('/' + name))
         log_.fail(FINALIZE_ERR_TEXT_NAME, "ERROR(36): Invalid text filename >%s<", path.c_str());
     script_->file_check_list.push_back(path);
     text_files_.insert(path);
@@ -644,7 +678,7 @@ void builder::check_outputs() {
     for (const std::string &file : script_->file_check_list) {
         // The script prints names as they are into quoted texts, where a backslash begins an escape.
         std::string folder = tvk_split_path(file).value_or(".");
-        if (!name_path_fits_command(file) || file.find('\\') != file.npos
+        if (!tvk_path_fits_command(file)
             || (folder != checked_folder && finalize_real_folder(folder).starts_with(capture)))
             log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", file.c_str());
         checked_folder = folder;
@@ -667,9 +701,7 @@ void builder::check_outputs() {
 }
 
 bool builder::must_be_new(const std::string &file) const {
-    bool is_text = text_path_ != image_path_ && text_files_.contains(file);
-    return ticket_.merge == FINALIZE_MERGE_ALL
-           || ticket_.merge == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
+    return ticket_.must_be_new(text_path_ != image_path_ && text_files_.contains(file));
 }
 
 bool builder::shares_files_with(const finalize_ticket_t &job) {
@@ -692,9 +724,9 @@ void builder::check_earlier_jobs() {
 }
 
 // A finalized job whose files this run takes has its book in the captures only. Who deletes finalized jobs
-// must not be offered that.
+// must not be offered that. The run will not touch them if one of them has come since the question.
 void builder::mark_replaced_jobs() {
-    if (ticket_.merge == FINALIZE_MERGE_ALL)
+    if (ticket_.merge == FINALIZE_MERGE_ALL || !finalize_delivered_since(ticket_.shown, jobid_).empty())
         return;
     for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ready)) {
         std::optional<finalize_ticket_t> job = finalize_read_ticket(jobid, finalize_marker::ready);
@@ -713,7 +745,8 @@ removal_list builder::list_outputs() const {
         stamps.emplace(file.path, file.stamp);
     for (const std::string &file : script_->file_check_list) {
         const auto known = stamps.extract(file);
-        list.files.push_back({file, known ? known.mapped() : ""});
+        // One that is new will be another file than the last of that name.
+        list.files.push_back({file, known && !must_be_new(file) ? known.mapped() : ""});
     }
     std::ranges::copy_if(last.files, std::back_inserter(list.leftovers),
                          [&](const removal_list::file &file) { return stamps.contains(file.path); });

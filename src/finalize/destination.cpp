@@ -1,15 +1,21 @@
 #include "finalize/destination.h"
 
+#include "base/core/file_io.h"
+#include "base/core/log.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "finalize/command_file.h"
 #include "finalize/job_script.h"
+#include "finalize/status.h"
 #include "job/job_files.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <filesystem>
+#include <sstream>
 #include <tuple>
 
 namespace {
@@ -50,6 +56,21 @@ std::vector<finalize_ticket_t> other_jobs(cstr own_jobid) {
     return jobs;
 }
 
+// The part of a path that no job has made up: a finalize path or, elsewhere, what is there already.
+std::string chosen_part(cstr capture_path, const std::string &path) {
+    for (const std::string &chosen : finalize_paths(capture_path))
+        if (path.starts_with(chosen))
+            return chosen;
+    fs::path chosen = path;
+    while (chosen.has_relative_path() && !tvk_exists(chosen.string()))
+        chosen = chosen.parent_path();
+    return chosen.string();
+}
+
+std::string deliveries_file() {
+    return gen_path({KTL_ENV->path_finalize_jobs, "deliveries"});
+}
+
 } // namespace
 
 std::string finalize_real_folder(cstr path) {
@@ -67,6 +88,17 @@ bool finalize_lies_in(cstr folder, cstr outer) {
         if (tvk_same_file(above.string(), outer_folder))
             return true;
     return false;
+}
+
+int finalize_check_finalize_path(cstr capture_path, cstr path) {
+    if (path.none())
+        LogPrint(1, "finalize_check_finalize_path: nil\n");
+    else if (path.size() > 1 && tvk_path_fits_command(path)
+             && tvk_is_path_valid('/' + path.str().substr(chosen_part(capture_path, path.str()).size())))
+        return 0;
+    else
+        LogPrint(1, "finalize_check_finalize_path: invalid path >%s<\n", path.c_str());
+    return FINALIZE_ERR_INVALID_PATH;
 }
 
 std::string finalize_path_above(cstr capture_path, cstr destination) {
@@ -115,6 +147,37 @@ std::vector<finalize_ticket_t> finalize_earlier_jobs(const finalize_ticket_t &ti
     return jobs;
 }
 
+void finalize_note_delivery(cstr jobid, cstr folder) {
+    const ktl::unique_fd list(tvk_open(deliveries_file(), O_WRONLY | O_CREAT | O_APPEND, 0666));
+    // A line of its own, even if the last one was cut short.
+    if (!ktl::write_all(list.get(), '\n' + jobid.str() + ' ' + folder.c_str() + '\n')
+        || !ktl::sync_file(list.get()))
+        LogPrint(1, "finalize_note_delivery: WARNING write >%s<\n", deliveries_file().c_str());
+}
+
+int finalize_deliveries() {
+    struct stat status {};
+    return tvk_stat(deliveries_file(), status) == 0 ? int(status.st_size) : 0;
+}
+
+std::string finalize_delivered_since(const finalize_shown_t &shown, cstr own_jobid) {
+    if (shown.images.empty())
+        return "";
+    const std::string list = tvk_read_file_to_mem(deliveries_file()).value_or("");
+    // One that is shorter now is another one.
+    std::istringstream since(
+        list.substr(std::size_t(shown.deliveries) <= list.size() ? shown.deliveries : 0));
+    for (std::string line; std::getline(since, line);) {
+        const std::size_t end = std::min(line.find(' '), line.size());
+        const std::string jobid = line.substr(0, end), folder = line.substr(std::min(end + 1, line.size()));
+        if (jobid != own_jobid.view() && !folder.empty()
+            && (finalize_lies_in(folder, shown.images)
+                || (!shown.texts.empty() && finalize_lies_in(folder, shown.texts))))
+            return jobid;
+    }
+    return "";
+}
+
 finalize_contents_t finalize_contents(cstr folder) {
     finalize_contents_t contents;
     std::error_code error;
@@ -122,9 +185,11 @@ finalize_contents_t finalize_contents(cstr folder) {
              entry(finalize_real_folder(folder), fs::directory_options::skip_permission_denied, error),
          end;
          !error && entry != end; entry.increment(error)) {
-        if (!entry->is_directory(error) || entry->is_symlink(error))
+        if (!entry->is_directory(error) || entry->is_symlink(error)) {
             contents.files++;
-        else if (entry.depth() == 0)
+            if (struct stat status{}; ::lstat(entry->path().c_str(), &status) == 0)
+                contents.newest = std::max(contents.newest, int(status.st_ctime));
+        } else if (entry.depth() == 0)
             contents.folders.push_back(entry->path().filename());
     }
     std::ranges::sort(contents.folders);

@@ -3,6 +3,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/text/tvk_text.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "finalize/queue_owner.h"
@@ -10,6 +11,10 @@
 #include "finalize/selection.h"
 #include "finalize/ticket.h"
 #include "job/job_files.h"
+
+#include <csignal>
+#include <sys/sysmacros.h>
+#include <thread>
 
 finalize_prop_t finalize_prop;
 
@@ -63,6 +68,7 @@ int run::execute(int &outcome) {
         attempt([&] { break_off(result); });
     list_.reset();
     lock_.reset();
+    lent_.clear();
     if (result == FINALIZE_DESTROYED || result == FINALIZE_PAUSED // the next run needs the folder as it is
         || result == FINALIZE_ERR_NO_DESTINATION)                 // where it would be moved to
         return result;
@@ -83,18 +89,23 @@ int run::attempt(const std::function<void()> &work) {
         work();
         return FINALIZE_OK;
     } catch (const failure &failed) {
-        log_.line("ERROR(%d) %s", failed.code, finalize_err_str(failed.code));
+        // The text of 1 is about something else.
+        const int code =
+            failed.code == FINALIZE_ERR_PROGRAM_FAILED ? FINALIZE_ERR_OUTSIDE_PROGRAM : failed.code;
+        log_.line("ERROR(%d) %s", failed.code, finalize_err_str(code));
         return failed.code;
     }
 }
 
 void run::break_off(int result) {
-    for (const std::string &file : std::set(step_)) // each may be unchanged
+    for (const std::string &file : std::vector(aside_))
         put_back(file);
     if (result == FINALIZE_STOPPED)
         finish_job_files();
     if (result == FINALIZE_PAUSED || result == FINALIZE_DESTROYED)
-        make_safe();
+        end_in_order();
+    else
+        finalize_put_back(capture_path_); // also what an earlier run was killed at
     note_delivery(false);
 }
 
@@ -115,6 +126,8 @@ void run::run_statements() {
         test_stop();
         if (statement.id == KEY_EOF)
             return;
+        if (keeps_captures_ && statement.id != KEY_FINISH)
+            continue;
         check_destination();
         if (!keeps_files(statement))
             last_conversion_ = {};
@@ -276,6 +289,7 @@ void run::start(cstr list) {
 // Where a batch script makes a page and its output one step, that ends here.
 void run::set_page(const std::string &id) {
     srcid_.clear();
+    lent_.clear();
     if (!cstr(head_.batch_file).empty())
         save_pos();
     srcid_ = id;
@@ -288,12 +302,59 @@ void run::abort_lock() {
     // While the job was paused, or its program down, another workstation may have scanned on.
     if (list_ && !covers_job(*list_, capture_path_))
         log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
+    const bool scripts_have_ended = await_scripts();
     sync_written();
     check_outputs(true);
+    if (!scripts_have_ended || uploads_later()) {
+        log_.line("INFO: %s, so the job is not deleted",
+                  scripts_have_ended ? "The destination uploads later" : "A script still runs");
+        keeps_captures_ = true;
+        if (!note_in_ticket(
+                [](ktl_cfg_handle_t ticket) { return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_UPLOADS, 1); }))
+            log_.line("WARNING: write finalize job file");
+        return;
+    }
     if (!change_list_flags(IMG_HEAD_ABORT_LOCK, 0))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(128): read src head");
     begin_deletion();
     save_pos();
+}
+
+// What a script has left running may yet cut an output, or upload it. False when it does not come to an end.
+bool run::await_scripts() {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    auto has_ended = [](int group) { return ::kill(-group, 0) != 0; };
+    while (std::erase_if(left_running_, has_ended), !left_running_.empty()) {
+        if (std::chrono::steady_clock::now() > end)
+            return false;
+        test_stop();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return true;
+}
+
+// Some mounts confirm each write, and their server may refuse it afterwards: nobody hears of that.
+bool run::uploads_later() const {
+    std::set<dev_t> devices;
+    std::set<std::string> folders = output_folders_;
+    folders.insert(*head_.image_path);
+    for (const std::string &folder : folders)
+        if (struct stat status{}; tvk_stat(folder, status) == 0)
+            devices.insert(status.st_dev);
+    std::string table = tvk_read_file_to_mem("/proc/self/mountinfo").value_or("");
+    std::string_view mounts = table;
+    while (const auto mount = tvk_get_sub_str(mounts, '\n')) {
+        unsigned major = 0, minor = 0;
+        char type[64] = "", source[8] = "", address[4] = "";
+        const std::size_t end = mount->find(" - ");
+        if (std::sscanf(mount->c_str(), "%*d %*d %u:%u", &major, &minor) == 2 && end != mount->npos
+            && std::sscanf(mount->c_str() + end, " - %63s %7[a-z]%3[:/]", type, source, address) >= 1
+            && (std::string_view(type) == "fuse.rclone"
+                || (std::string_view(type) == "fuse" && std::string_view(address) == "://"))
+            && devices.contains(::makedev(major, minor)))
+            return true;
+    }
+    return false;
 }
 
 // The point of no return: after it the job goes, with its command file, so the ticket has to remember this.
@@ -317,8 +378,10 @@ void run::finish() {
     log_.line("finalize_exec_finish");
     if (skip_recovered("finish"))
         return;
-    if (!deletes_)
+    if (!deletes_ && !keeps_captures_) {
+        sync_written();
         check_outputs(false);
+    }
     if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");
     list_.reset();

@@ -28,6 +28,9 @@ extern finalize_prop_t finalize_prop;
 [[nodiscard]] int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t &stop_test = {},
                                          const ktl::stop_flag *interrupt = nullptr);
 
+// Gives the destination back what a run has set aside that was killed, for a job that is not resumed.
+void finalize_put_back(cstr capture_path);
+
 // The outcome of a run that came to its end just before its program was killed: such a job is still in the
 // queue, but has nothing left to resume and must not be built again. 0 for every other job.
 int finalize_finished_outcome(cstr jobid);

@@ -1,6 +1,7 @@
 // The statements that run outside programs.
-#include "base/core/ascii.h"
+#include "base/core/format.h"
 #include "base/files/copy.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/process/argv.h"
@@ -12,6 +13,8 @@
 #include "finalize/run.h"
 #include "image/whole_file.h"
 #include "img-name/img_msg.h"
+#include "img-name/multi_page.h"
+#include "img-name/page_path.h"
 
 #include <algorithm>
 #include <clocale>
@@ -27,9 +30,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char *bash = "/bin/bash";
-constexpr std::string_view checked_extensions[] = {".jpg", ".jpeg", ".tif", ".tiff", ".png", ".bmp",
-                                                   ".pnm", ".pbm",  ".pgm", ".ppm",  ".pdf"};
-constexpr std::size_t most_output = 1 << 20; // its end is kept
 
 bool diagnostics_on() {
     return global_prop.tvk_mode & 0x800;
@@ -44,18 +44,40 @@ bool environment_is_utf8() {
     return utf8;
 }
 
-// Converters may end with 0 after a failed write, and OCR after an image that it could not read. `output`
-// tells by its name what `file` has to be.
-bool is_useless(cstr file, cstr output) {
-    std::string extension = to_lower(fs::path(output.str()).extension().string());
-    return std::ranges::count(checked_extensions, extension) && tvk_exists(file) && !is_whole_file(file);
+bool is_ocr_program(cstr program) {
+    return tvk_split_file_part(program).value_or("").starts_with("tesseract");
+}
+
+// The programs of the shipped formats do that to the files of a page; others may work in place.
+bool only_reads(const callpar_t &call) {
+    const std::vector<std::string> args = gen_argv(call.prg);
+    const cstr program = args.empty() ? "" : args[0].c_str();
+    return tvk_split_file_part(program) == "ktl-copy" || is_ocr_program(program)
+           || conversion_of(args, call.dstfile);
+}
+
+// How many pages come together in the PDF file that a command makes of others: it joins them, or gives the
+// joined ones in `folder` their title. 0 for every other command.
+int pages_to_join(const std::vector<std::string> &args, const std::string &folder) {
+    if (args.size() == 2 && args[0] == "bash" && args[1].starts_with(folder + '/'))
+        return pages_of_pdf(gen_path({folder, joined_pages_name}));
+    if (args.size() < 4 || *(args.end() - 2) != "output")
+        return 0;
+    int pages = 0;
+    for (auto file = args.begin() + 1; file != args.end() - 2; file++) {
+        const int added = pages_of_pdf(*file);
+        if (added == 0) // the program is asked for something else
+            return 0;
+        pages += added;
+    }
+    return pages;
 }
 
 // What the OCR tools need beyond the environment of this program.
 std::vector<std::string> variables_for(cstr program) {
     std::string name = tvk_split_file_part(program).value_or("");
     // Its threads wait for each other in a loop, which takes many times as long on a busy machine.
-    if (name.starts_with("tesseract") && !std::getenv("OMP_THREAD_LIMIT"))
+    if (is_ocr_program(program) && !std::getenv("OMP_THREAD_LIMIT"))
         return {"OMP_THREAD_LIMIT=1"};
     // In any other locale it does not find files with letters beyond ASCII.
     if (name.starts_with("pdftk") && !environment_is_utf8())
@@ -84,6 +106,8 @@ void run::call(callpar_t call) {
         if (!has_folder)
             log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(123): create dir >%s<",
                       cstr(tvk_split_path(call.dstfile)).c_str());
+        if (!srcid_.empty() && !only_reads(call))
+            lend_page(call);
         prepare_call(call);
         result = attempt_call(call);
         check_destination(); // else the output lies in the empty folder where a disk was mounted
@@ -118,6 +142,37 @@ void run::call(callpar_t call) {
         throw failure{result};
 }
 
+// Puts copies of the page's files in place of them into the command.
+void run::lend_page(callpar_t &call) {
+    for (page_file kind : {page_file::image, page_file::special}) {
+        const std::string image = page_path(capture_path_, kind, srcid_);
+        std::string copy;
+        for (std::string *text : {&call.prg, &call.parameter, &call.parfilecontent})
+            for (std::size_t at = 0; (at = text->find(image, at)) != text->npos; at += copy.size()) {
+                if (text->substr(at + image.size()).starts_with('-')) { // one of its earlier versions
+                    at += image.size();
+                    continue;
+                }
+                if (copy.empty())
+                    copy = lend(image);
+                text->replace(at, image.size(), copy);
+            }
+    }
+}
+
+// A copy under the same name, until the run has done with the page: the operator's own programs may work in
+// place, and the job has no other scan.
+std::string run::lend(const std::string &image) {
+    const fs::path name(image), id = name.parent_path().filename() / name.filename();
+    for (const std::string &parent : {capture_path_, std::string(P_tmpdir)}) { // not that of the home's disk
+        const std::string copy = gen_path({lent_.emplace_back(parent).path(), id.string()});
+        if (cre_dir(nullptr, tvk_split_path(copy)) == 0 && tvk_copy_file(image, copy, COPY_LAZY) == 0)
+            return copy;
+        lent_.pop_back(); // that disk is full
+    }
+    log_.fail(FINALIZE_ERR_COPY, "ERROR: copy for the script >%s<", image.c_str());
+}
+
 void run::prepare_call(callpar_t &call) {
     if (!call.parfile.empty()) {
         log_.line("finalize_exec_call(1.1) >%s<", call.parfile.c_str());
@@ -143,14 +198,19 @@ int run::attempt_call(const callpar_t &call) {
     std::vector<std::string> args = gen_argv(command);
     if (!args.empty() && args.back() == call.dstfile) // its folder is there, or must not be made again
         std::erase(args, "-create-dir");
+    const int pages = pages_to_join(args, job_tmp_path());
     int result = FINALIZE_OK;
     for (int retries = call.retry;; retries--) {
         check_queue();
         tvk_unlink(call.dstfile);
-        result = copy_picture(args, call.dstfile) ? FINALIZE_OK : run_program(args, call.logfile);
+        result = copy_picture(args, call.dstfile) ? FINALIZE_OK : make_file(args, call);
+        // Converters may end with 0 after a failed write, and OCR after an image that it could not read.
         if (std::string made = cstr(call.tmpfile).not_empty().value_or(call.dstfile);
-            result == FINALIZE_OK && is_useless(made, call.dstfile)) {
+            result == FINALIZE_OK && is_damaged_as(made, call.dstfile, !srcid_.empty())) {
             output_ += "ERROR: no whole image or PDF " + made;
+            result = FINALIZE_ERR_OUTSIDE_PROGRAM;
+        } else if (const int found = pages ? pages_of_pdf(made) : 0; found && found < pages) {
+            output_ += format("ERROR: %d of %d pages in ", found, pages) + made;
             result = FINALIZE_ERR_OUTSIDE_PROGRAM;
         }
         if (result == FINALIZE_OK || (interrupt_ && interrupt_->is_set()))
@@ -188,24 +248,62 @@ bool run::copy_picture(const std::vector<std::string> &args, const std::string &
     return tvk_copy_file(picture, file, COPY_SHARED | COPY_LAZY) == 0;
 }
 
+// Two programs cannot write every file in its place.
+int run::make_file(std::vector<std::string> args, const callpar_t &call) {
+    const std::string &file = call.dstfile, folder = job_tmp_path();
+    const std::string page = args.size() > 3 && is_ocr_program(args[0]) ? args[1] + ".pdf" : "";
+    const std::optional<conversion_t> conversion = conversion_of(args, file);
+    struct stat here {
+    }, there{};
+    std::string passing;
+    int result = FINALIZE_OK;
+    if (!page.empty() && tvk_exists(page)) { // it was too large: only the text comes from its smaller copy
+        passing = gen_path({folder, "passing.pdf"});
+        args.insert(args.begin() + 3, {"-c", "textonly_pdf=1"});
+        result = run_program(args, call.logfile);
+        if (result == FINALIZE_OK)
+            result = run_program({"qpdf", file, "--underlay", page, "--", passing}, call.logfile);
+    } else if (conversion && conversion->format.starts_with("tif") && tvk_stat(folder, here) == 0
+               && tvk_stat(tvk_split_path(file), there) == 0 && here.st_dev != there.st_dev) {
+        // ImageMagick goes back in a TIFF file, where the clients of some shares only write on.
+        passing = gen_path({folder, "passing.tif"});
+        args.back().replace(args.back().size() - file.size(), file.size(), passing);
+        result = run_program(args, call.logfile);
+    } else {
+        return run_program(args, call.logfile);
+    }
+    if (result == FINALIZE_OK && tvk_copy_file(passing, file, COPY_SHARED | COPY_LAZY) != 0)
+        result = FINALIZE_ERR_COPY;
+    tvk_unlink(passing);
+    return result;
+}
+
 int run::run_program(const std::vector<std::string> &args, cstr logfile) {
     output_.clear();
     last_conversion_ = {};
-    auto collect = [this](std::string_view bytes, child_stream) {
-        output_ += bytes;
-        if (output_.size() > 2 * most_output)
-            output_.erase(0, output_.size() - most_output);
-    };
+    auto collect = [this](std::string_view bytes, child_stream) { keep_last_lines(output_, bytes); };
     child_result child = run_child(args, collect, interrupt_, variables_for(args.empty() ? "" : args[0]));
     if (child.error) {
         output_ = (args.empty() ? "" : args[0] + ": ") + std::strerror(child.error);
         log_.line("finalize_exec_call_sh_unix: ERROR(143) spawning %s", output_.c_str());
     }
+    if (child.left_running)
+        left_running_.push_back(child.left_running);
     if (!output_.empty() && !output_.ends_with('\n'))
         output_ += '\n';
+    if (!child.ok() && !child.error && !child.stopped) {
+        const std::string end =
+            format("%s ended with status %d%s", args[0].c_str(), child.status,
+                   child.status > 128 ? format(" (%s)", ::strsignal(child.status - 128)).c_str() : "");
+        log_.line("finalize_exec_call_sh_unix: ERROR %s", end.c_str());
+        output_ += end + '\n';
+    }
     if (!logfile.empty() && tvk_write_mem_to_file(logfile, output_, O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
         log_.line("finalize_exec_call_sh_unix: WARNING write >%s<", logfile.c_str());
-    return child.error ? FINALIZE_ERR_EXECUTE : child.ok() ? FINALIZE_OK : FINALIZE_ERR_PROGRAM_FAILED;
+    return child.ok()                   ? FINALIZE_OK
+           : !tvk_exists(capture_path_) ? FINALIZE_ERR_NO_CAPTURES // which explains the rest
+           : child.error                ? FINALIZE_ERR_EXECUTE
+                                        : FINALIZE_ERR_PROGRAM_FAILED;
 }
 
 void run::quote_output(const char *operation, const std::string &text) {
@@ -245,12 +343,16 @@ void run::batch(const statement_t &statement) {
         set_aside(dst);
     std::string batch_log = gen_path({log_dir, "finalize-batch.log"});
     make_folder(job_tmp_path());
-    int result =
-        run_program({bash, call_sh, script, src, dst, log_dir, batch_log, tvk_path_to_unix(capture_path_),
-                     tvk_path_to_unix(head_.image_path), image, head_.job_name.value_or("UnknownJobName"),
-                     dst_folder, tvk_del_file_ext(tvk_split_file_part(dst)),
-                     tvk_path_to_unix(gen_path({job_tmp_path(), "finalize-batch-tmp-file"}))},
-                    nullptr);
+    int result = run_program({bash, call_sh, script, lend(src), dst, log_dir, batch_log,
+                              tvk_path_to_unix(capture_path_), tvk_path_to_unix(head_.image_path), image,
+                              head_.job_name.value_or("UnknownJobName"), dst_folder,
+                              tvk_del_file_ext(tvk_split_file_part(dst)),
+                              tvk_path_to_unix(gen_path({job_tmp_path(), "finalize-batch-tmp-file"}))},
+                             nullptr);
+    if (result == FINALIZE_OK && is_damaged_as(dst, dst, true)) {
+        output_ += "ERROR: no whole image or PDF " + dst + '\n';
+        result = FINALIZE_ERR_OUTSIDE_PROGRAM;
+    }
     if (result != FINALIZE_OK) {
         check_queue();
         tvk_unlink(dst);

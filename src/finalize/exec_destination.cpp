@@ -7,6 +7,7 @@
 #include "base/files/path.h"
 #include "finalize/destination.h"
 #include "finalize/run.h"
+#include "image/whole_file.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -57,6 +58,7 @@ void run::open_destination() {
     for (const std::string &needed : {finalize_path, resumes_ ? folder : ""})
         if (!needed.empty() && !tvk_exists(needed))
             log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", needed.c_str());
+    check_answer();
     if (!make_folder(folder)) // the statement that needs it fails
         return;
 
@@ -88,14 +90,37 @@ void run::check_destination() const {
                   head_.image_path->c_str());
 }
 
+// Whether an earlier run of this ticket has made what stands there. One that ended in order has noted each
+// file; one that was killed was a step further than it knew, and after a power cut perhaps many.
+bool run::is_own_output(const std::string &file) const {
+    const auto noted = std::ranges::find(delivery_.files, file, &removal_list::file::path);
+    if (!resumes_ || (noted != delivery_.files.end() && !noted->stamp.empty()))
+        return resumes_ && is_as_delivered(*noted);
+    return cur_pos_ <= reached_pos_
+           || (!has_ended_in_order_ && !others_have_delivered_
+               && (is_other_boot_ || noted_pos_ <= reached_pos_));
+}
+
+// The operator has agreed to lose what he was shown. What another job has delivered since may be the only
+// copy of its book.
+void run::check_answer() {
+    const std::string other = finalize_delivered_since(ticket_.shown, jobid_);
+    others_have_delivered_ = !other.empty();
+    if (others_have_delivered_ && ticket_.merge != FINALIZE_MERGE_ALL)
+        log_.fail(FINALIZE_ERR_DELIVERED_SINCE, "ERROR: Job %s has written to >%s< since the question",
+                  other.c_str(), ticket_.shown.images.c_str());
+}
+
 // A folder that holds outputs already is never made again, since they would be missing in it.
 void run::begin_output(const std::string &file, const std::string &folder, bool is_text) {
-    // The build has looked for it, but another workstation may have been faster. An earlier run may have made
-    // it, even if it was killed before it could note that.
-    const bool must_be_new = ticket_.merge == FINALIZE_MERGE_ALL
-                             || ticket_.merge == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
-    if (outputs_.insert(file).second && must_be_new && !resumes_ && tvk_exists(file))
+    // The build has looked for it, but another workstation may have been faster.
+    if (!outputs_.contains(file) && ticket_.must_be_new(is_text) && tvk_exists(file) && !is_own_output(file))
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: File >%s< exist", file.c_str());
+    outputs_.emplace(file, output{cur_pos_, !srcid_.empty()});
+    const std::string &place =
+        (folder + '/').starts_with(*head_.image_path + '/') ? *head_.image_path : folder;
+    if (noted_places_.insert(place).second)
+        finalize_note_delivery(jobid_, place);
     const bool is_first = output_folders_.insert(folder).second;
     if (((!is_first || recovered()) && !tvk_exists(folder))
         || (recovered() && is_renumbered_ && !tvk_exists(file)))
@@ -114,14 +139,15 @@ void run::remove_broken_copies(const std::string &folder) const {
             tvk_unlink(gen_path({folder, name}));
 }
 
-// The last look at the outputs. A batch script may have carried them off, and so may others where the
-// captures stay.
+// The last look at the outputs, which a later program, or the server that holds them, may have damaged. A
+// batch script may have carried them off, and so may others where the captures stay.
 void run::check_outputs(bool captures_go) {
     const bool has_batch = !cstr(head_.batch_file).empty(), may_miss = !captures_go || has_batch;
     bool is_complete = errors_ == 0;
+    std::optional<int> first_damaged;
     files_by_number by_number;
     std::map<std::string, std::string> by_name;
-    for (const std::string &file : outputs_) {
+    for (const auto &[file, made] : outputs_) {
         struct stat status {};
         if (tvk_stat(file, status) != 0) {
             if (!may_miss)
@@ -134,10 +160,18 @@ void run::check_outputs(bool captures_go) {
         if (!new_number || (!new_name && is_one_file_by_case(file, same_name->second)))
             log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: one file for two outputs >%s<>%s<",
                       (new_number ? same_name->second : same_number->second).c_str(), file.c_str());
+        if (is_damaged_as(file, file, made.is_page) || (status.st_size == 0 && filled_.contains(file))) {
+            log_.line("ERROR: damaged since it was made >%s<", file.c_str());
+            first_damaged = std::min(made.position, first_damaged.value_or(made.position));
+        }
+    }
+    if (first_damaged) {
+        step_back(*first_damaged);
+        throw failure{FINALIZE_ERR_DAMAGED_OUTPUT};
     }
     note_delivery(is_complete);
     if (is_complete)
-        remove_leftovers(by_number);
+        name_leftovers(by_number);
     outputs_.clear();
     destination_.reset();
 }
@@ -150,44 +184,29 @@ void run::note_delivery(bool is_complete) {
     for (removal_list::file &file : delivery_.files)
         if (is_complete || outputs_.contains(file.path))
             file.stamp = file_stamp(file.path);
-    write_delivery();
-}
-
-void run::write_delivery() const {
     if (tvk_copy_mem_to_file(delivery_.statements(), removal_list_path(capture_path_), 0) != 0)
         log_.line("WARNING: write >%s<", removal_list_path(capture_path_).c_str());
 }
 
-// The files of earlier runs that this one has not made: with them a book that has lost a page would keep its
-// last. What lies where this run delivers nothing was put there on purpose.
-void run::remove_leftovers(const files_by_number &outputs) {
-    if (delivery_.leftovers.empty() || ticket_.merge || ticket_.takes_marked_pages())
+// The files that earlier runs have made beside these and this one has not. They may be the last pages of a
+// book that has lost some, or all that there is of the masters: only the operator knows.
+void run::name_leftovers(const files_by_number &outputs) {
+    if (ticket_.merge || ticket_.takes_marked_pages())
         return;
-    sync_written();
-    check_queue();
-    std::set<std::string> folders = output_folders_, changed;
-    folders.insert(*head_.image_path);
-    std::erase_if(delivery_.leftovers, [&](const removal_list::file &file) {
-        fs::path folder = fs::path(file.path).parent_path();
-        const auto outer = std::ranges::find_if(folders, [&](const std::string &candidate) {
-            return finalize_lies_in(folder.string(), candidate);
-        });
-        if (outer == folders.end())
-            return false;
+    const int count = int(std::ranges::count_if(delivery_.leftovers, [&](const removal_list::file &file) {
         struct stat status {};
-        if (is_as_delivered(file) && tvk_stat(file.path, status) == 0
-            && !outputs.contains({status.st_dev, status.st_ino})) { // by another spelling
-            log_.line("delete what an earlier run has left >%s<", file.path.c_str());
-            tvk_unlink(file.path);
-            while (!tvk_same_file(folder.string(), *outer) && tvk_rmdir(folder.string()) == 0)
-                folder = folder.parent_path();
-            changed.insert(folder.string());
-        }
+        const bool is_beside = file.path.starts_with(*head_.image_path + '/')
+                               || output_folders_.contains(fs::path(file.path).parent_path());
+        if (!is_beside || !is_as_delivered(file) || tvk_stat(file.path, status) != 0
+            || outputs.contains({status.st_dev, status.st_ino})) // by another spelling
+            return false;
+        log_.line("INFO: still there from an earlier run >%s<", file.path.c_str());
         return true;
-    });
-    for (const std::string &folder : changed) // a file that comes back after a power cut must still be listed
-        sync_folder(folder + '/');
-    write_delivery();
+    }));
+    if (count && !note_in_ticket([&](ktl_cfg_handle_t ticket) {
+            return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_LEFTOVERS, count);
+        }))
+        log_.line("WARNING: write finalize job file");
 }
 
 } // namespace ktl::finalize

@@ -157,6 +157,12 @@ void run::remove(int keyword, const std::string &path) {
         log_.line("finalize_exec_%s WARNING no file", kind.operation);
     if (clears_the_way) {
         check_queue();
+        if (const finalize_shown_t &shown = ticket_.shown;
+            keyword == KEY_DELETE_DST_DIR && !shown.images.empty())
+            if (const finalize_contents_t found = finalize_contents(path);
+                found.files > shown.files || found.newest > shown.newest)
+                log_.fail(FINALIZE_ERR_DELIVERED_SINCE, "ERROR: Other files than at the question in >%s<",
+                          path.c_str());
         has_cleared_ = true;
     }
     if (is_there && keyword == KEY_DELETE_DIR) {
@@ -169,6 +175,8 @@ void run::remove(int keyword, const std::string &path) {
     }
     if (is_there && kind.remove(path) != 0)
         log_.fail(kind.result, "%s %s", kind.error, path.c_str());
+    if (is_there && deletes_) // else it could come back after a power cut, when the job counts as deleted
+        make_folder(folder_of(path));
     save_pos();
 }
 

@@ -3,7 +3,6 @@
 #include "base/files/misc_io.h"
 #include "base/files/own_mode.h"
 #include "base/files/path.h"
-#include "base/text/tvk_text.h"
 #include "finalize/queue_owner.h"
 #include "finalize/run.h"
 
@@ -17,13 +16,6 @@ namespace {
 
 // So much work is done again at most after a power cut, beside that of one statement.
 constexpr std::chrono::minutes between_syncs{5};
-
-// While it is the same, a program that was killed has lost nothing of what it wrote. Empty when the system
-// does not tell.
-std::string this_machine() {
-    const std::optional<std::string> boot = tvk_read_file_to_mem("/proc/sys/kernel/random/boot_id");
-    return boot ? host_name() + ' ' + boot->substr(0, boot->find('\n')) : "";
-}
 
 // ".NAME.old" beside the file. Of a name that is too long the end stays, in which the pages of a book differ.
 std::string aside_path(const std::string &file) {
@@ -50,8 +42,10 @@ void run::read_pos() {
     next_sync_ = std::chrono::steady_clock::now() + between_syncs;
     const int safe = ticket_.safe_position ? ticket_.safe_position : -1;
     reached_pos_ = std::max(position, safe);
-    const std::string machine = this_machine();
+    const std::string machine = boot_id();
     done_pos_ = position >= 0 && !machine.empty() && machine == ticket_.machine ? position : safe;
+    has_ended_in_order_ = ticket_.machine.empty() && ticket_.safe_position > 0;
+    is_other_boot_ = machine != ticket_.machine;
     if (done_pos_ < reached_pos_)
         log_.line("Another start or machine: all outputs behind %d are made again", done_pos_);
     if (done_pos_ >= 0)
@@ -96,6 +90,10 @@ void run::save_pos() {
         return;
     for (const std::string &file : std::exchange(aside_, {}))
         tvk_unlink(aside_path(file));
+    for (const std::string &file : step_)
+        if (struct stat status{};
+            outputs_.contains(file) && tvk_stat(file, status) == 0 && status.st_size > 0)
+            filled_.insert(file);
     step_.clear();
 }
 
@@ -105,6 +103,15 @@ void run::make_safe() {
     next_sync_ = std::chrono::steady_clock::now() + between_syncs;
     const int position = std::min(noted_pos_, cur_pos_ - 1);
     if (position > ticket_.safe_position && finalize_queue_is_own() && !note_safe_pos(position))
+        log_.line("WARNING: write finalize job file");
+}
+
+// Whoever resumes then knows what the run has made, on any machine.
+void run::end_in_order() {
+    make_safe();
+    if (noted_pos_ == ticket_.safe_position && !note_in_ticket([](ktl_cfg_handle_t ticket) {
+            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_MACHINE, "");
+        }))
         log_.line("WARNING: write finalize job file");
 }
 
@@ -121,7 +128,7 @@ bool run::note_safe_pos(int position) {
 void run::begin_outputs() {
     if (std::exchange(writes_, true))
         return;
-    const std::string machine = this_machine();
+    const std::string machine = boot_id();
     if (!has_cleared_ && !machine.empty() && machine == ticket_.machine)
         return;
     if (has_cleared_)
@@ -154,15 +161,19 @@ bool run::skip_output(const char *operation, const std::string &file) {
     const bool is_made = tvk_exists(file)
                          || (!cstr(head_.batch_file).empty() && final_outputs_.contains(file))
                          || (taken_.contains(file) && taken_[file] > cur_pos_);
-    if (recovered() && !is_made) {
-        note_pos(cur_pos_ - 1);
-        if (ticket_.safe_position >= cur_pos_ && !note_safe_pos(cur_pos_ - 1))
-            log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
-    }
+    if (recovered() && !is_made)
+        step_back(cur_pos_);
     if (!skip_recovered(operation, is_made))
         return false;
     tvk_unlink(aside_path(file)); // the run was killed before it could
     return true;
+}
+
+// The statement there, and all behind it, has to be done again.
+void run::step_back(int position) {
+    note_pos(position - 1);
+    if (ticket_.safe_position >= position && !note_safe_pos(position - 1))
+        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
 }
 
 // Before an outside program makes a file. It may destroy the one that stands there, and then fail.
@@ -188,3 +199,10 @@ void run::put_back(const std::string &file) {
 }
 
 } // namespace ktl::finalize
+
+void finalize_put_back(cstr capture_path) {
+    for (const auto &file : ktl::finalize::read_removal_list(capture_path).files)
+        if (const std::string place = ktl::finalize::aside_path(file.path);
+            tvk_exists(place) && tvk_rename(place, file.path) != 0)
+            LogPrint(1, "finalize_put_back: ERROR move back >%s<\n", file.path.c_str());
+}

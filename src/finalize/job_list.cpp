@@ -4,9 +4,11 @@
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/text/lingo.h"
 #include "common/ktl_env.h"
-#include "finalize/ticket.h"
 #include "finalize/worker.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -22,7 +24,11 @@ finalize_row_t read_row(ktl_cfg_handle_t group) {
                        .create_time = ktl_cfg_id_get_int(group, "create_time", 0),
                        .capture_path = ktl_cfg_id_get_str(group, "capture_path", ""),
                        .image_path = tvk_path_to_unix(ktl_cfg_id_get_str(group, "image_path", "")),
-                       .progress = ktl_cfg_id_get_int(group, "ProgressCreate", 0)};
+                       .progress = ktl_cfg_id_get_int(group, "ProgressCreate", 0),
+                       .result = ktl_cfg_id_get_int(group, "result", 0),
+                       .leftovers = ktl_cfg_id_get_int(group, "leftovers", 0),
+                       .uploads = ktl_cfg_id_get_int(group, "uploads", 0),
+                       .waits_for = ktl_cfg_id_get_str(group, "waits_for", "")};
     if (row.status == 0 || row.status == FINALIZE_RUNNING)
         row.status = FINALIZE_WAIT;
     if (row.status & FINALIZE_ENDED)
@@ -42,9 +48,55 @@ void write_row(ktl_cfg_handle_t list, const finalize_row_t &row) {
     ktl_cfg_id_set_str(group, "capture_path", row.capture_path);
     ktl_cfg_id_set_str(group, "image_path", row.image_path);
     ktl_cfg_id_set_int(group, "Status", row.status == FINALIZE_RUNNING ? FINALIZE_WAIT : row.status);
+    if (row.result)
+        ktl_cfg_id_set_int(group, "result", row.result);
+    if (row.leftovers)
+        ktl_cfg_id_set_int(group, "leftovers", row.leftovers);
+    if (row.uploads)
+        ktl_cfg_id_set_int(group, "uploads", row.uploads);
+    if (!row.waits_for.empty())
+        ktl_cfg_id_set_str(group, "waits_for", row.waits_for);
 }
 
 } // namespace
+
+finalize_row_t finalize_row_of(cstr jobid, const finalize_ticket_t &request) {
+    return {.jobid = jobid.str(),
+            .create_time = request.create_time,
+            .capture_path = request.capture_path,
+            .image_path = tvk_path_to_unix(request.image_path),
+            .leftovers = request.leftovers,
+            .uploads = request.uploads};
+}
+
+std::string finalize_remark(const finalize_row_t &row) {
+    if (row.uploads)
+        return lingo_get_string("finalize",
+                                "Its files are uploaded later. Delete the job once they are on the server");
+    if (row.leftovers == 1)
+        return lingo_get_string("finalize", "1 file of an earlier run is still there");
+    return row.leftovers ? lingo_sym_get_str({{"FILES", std::to_string(row.leftovers)}}, "finalize",
+                                             "%FILES% files of an earlier run are still there")
+                         : "";
+}
+
+std::string finalize_reason(const finalize_row_t &row) {
+    if (row.waits_for == FINALIZE_NO_ANSWER)
+        return lingo_get_string("finalize", "The server of its pages or finalize path does not answer.");
+    if (!row.waits_for.empty() && row.waits_for == row.capture_path)
+        return finalize_err_str(FINALIZE_ERR_NO_CAPTURES);
+    if (!row.waits_for.empty())
+        return lingo_sym_get_str(
+            {{"PATH", row.waits_for}}, "finalize",
+            "The finalize path %PATH% is missing. Is its disk or network share connected?");
+    if (row.status == FINALIZE_ABORTED)
+        return finalize_get_status_str(row.status);
+    if (row.result != FINALIZE_OK && row.result != FINALIZE_ERR_PROGRAM_FAILED
+        && row.result != FINALIZE_ERR_OUTSIDE_PROGRAM)
+        return finalize_err_str(row.result);
+    return std::string(finalize_err_str(FINALIZE_ERR_OUTSIDE_PROGRAM)) + ". "
+           + lingo_get_string("finalize", "Its log tells why. Is there room on the destination's disk?");
+}
 
 std::optional<std::vector<finalize_row_t>> finalize_read_job_list() {
     std::vector<finalize_row_t> rows;
@@ -71,11 +123,20 @@ std::vector<finalize_row_t> finalize_watch_job_list() {
         const auto state = states.find(row.jobid);
         if (state != states.end() && state->second != FINALIZE_RUNNING)
             row.status = state->second;
-        else if (row.status == FINALIZE_WAIT && row.action) // only a job that has been started has one
+        else if (row.status == FINALIZE_WAIT && row.action
+                 && row.waits_for.empty()) // only a job that has been started has one
             row.status = FINALIZE_RUNNING;
         if (row.status & FINALIZE_ENDED)
             row.rank = 0;
     }
+    for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ticket))
+        if (const auto request = finalize_read_ticket(jobid, finalize_marker::ticket)) {
+            std::erase_if(rows, [&](const finalize_row_t &row) { return row.jobid == jobid; });
+            const auto queued =
+                std::ranges::count_if(rows, [](const finalize_row_t &row) { return row.rank > 0; });
+            rows.push_back(finalize_row_of(jobid, *request));
+            rows.back().rank = int(queued) + 1;
+        }
     return rows;
 }
 

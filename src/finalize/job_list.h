@@ -2,6 +2,7 @@
 #pragma once
 
 #include "finalize/status.h"
+#include "finalize/ticket.h"
 
 #include <optional>
 #include <string>
@@ -14,18 +15,29 @@ struct finalize_row_t {
     int action = 0; // the worker's last phase, as its report code
     int create_time = 0;
     std::string capture_path, image_path;
-    int progress = 0; // percent
+    int progress = 0;      // percent
+    int result = 0;        // of one that has failed; 0 where only its log tells
+    int leftovers = 0;     // files of its earlier runs that are still beside those of the last
+    int uploads = 0;       // it was not deleted, since its files may yet fail to reach their server
+    std::string waits_for; // the path that a waiting job misses, or FINALIZE_NO_ANSWER
     // Not kept
-    std::string image_total; // the same in pages, as "7/120"
-    std::string waits_for;   // why a waiting job cannot start, for the operator
+    std::string image_total; // the progress in pages, as "7/120"
 
     bool operator==(const finalize_row_t &) const = default;
 };
 
+inline constexpr const char *FINALIZE_NO_ANSWER = "?"; // the server of its pages or finalize path is silent
+
+finalize_row_t finalize_row_of(cstr jobid, const finalize_ticket_t &request);
+// Why a job has failed or cannot start, for the operator.
+std::string finalize_reason(const finalize_row_t &row);
+// What he has to know of one that has ended well; empty as a rule.
+std::string finalize_remark(const finalize_row_t &row);
+
 // None when the file is damaged; a missing one has no rows.
 std::optional<std::vector<finalize_row_t>> finalize_read_job_list();
-// The same as another program sees it, which has not loaded the queue: with the running job, and with the
-// states that the markers tell.
+// The same as another program sees it, which has not loaded the queue: with the running job, with the states
+// that the markers tell, and with the jobs that nobody has picked up yet.
 std::vector<finalize_row_t> finalize_watch_job_list();
 // A running job is written as waiting. On failure the file stays as it was.
 [[nodiscard]] bool finalize_write_job_list(const std::vector<finalize_row_t> &rows);

@@ -79,11 +79,36 @@ std::string tiff_options(const std::string &compression, const std::string &mode
            + (is_stored_so ? format("-define %s", stored_so) : "");
 }
 
-std::string conversion_options(const std::string &extension, cstr settings, cstr image) {
+// Whether a scan has more shades, or colours, than the settings asked for. Some scanners ignore them.
+bool exceeds(cstr scan, const std::string &mode) {
+    int bits = 0; // of a pixel
+    switch (tvk_read_img_format(scan)) {
+    case IMG_TYPE_TIFF: {
+        const stored_page page(scan);
+        bits = page.bits * page.samples;
+        break;
+    }
+    case IMG_TYPE_BMP:
+        if (const auto bmp = tvk_bmp_open_file(scan, BMP_READ))
+            bits = bmp->bmih.biBitCount;
+        break;
+    case IMG_TYPE_PNG:
+        if (const unique_file file(tvk_fopen(scan, "rb")); file) {
+            const png_reader png(file.get());
+            bits = png.file_bits * png.channels;
+        }
+        break;
+    }
+    return mode == "photo" || mode == "lineart" ? bits > 1 : mode == "grayscale" && bits > 16;
+}
+
+std::string conversion_options(const std::string &extension, cstr settings, cstr image, cstr scan) {
     min_lex_msg_t fields = min_lex_split_msg(settings, '+', ':');
     std::string compression =
         min_lex_split_msg_get_str(fields, extension == "pdf" ? "pdf_compr" : "tiff_compr", "none");
     std::string mode = min_lex_split_msg_get_str(fields, "colormode", "truecolor");
+    if (exceeds(scan, mode))
+        mode = "truecolor"; // stays as it is
     const char *colour = mode == "photo" || mode == "lineart" ? "-monochrome -depth 1 "
                          : mode == "grayscale"                ? "-colorspace gray -depth 8 "
                                                               : "";
@@ -137,6 +162,19 @@ std::optional<std::string> ocr_options(cstr image) {
     return std::nullopt;
 }
 
+bool is_grey_tiff(cstr image) {
+    return stored_page(image).samples == 1;
+}
+
+constexpr int usual_dpi = 300;
+
+// At which the OCR program still takes a page of so many inches.
+double most_ocr_dpi(double width, double height, bool is_colour) {
+    constexpr double longest_side = 32767, most_colour_pixels = 1 << 29;
+    const double by_side = longest_side / std::max(width, height);
+    return is_colour ? std::min(by_side, std::sqrt((most_colour_pixels - 1) / (width * height))) : by_side;
+}
+
 // As its info file says or, since older imports noted one value for both axes, a TIFF file itself.
 page_dpi_t dpi_of_page(cstr image, cstr info) {
     const tiff_ptr tiff = open_tiff(image);
@@ -150,7 +188,7 @@ page_dpi_t dpi_of_page(cstr image, cstr info) {
 
 } // namespace
 
-rescan_recovery_t rescan_recovery(cstr info_file, cstr image) {
+rescan_recovery_t rescan_recovery(cstr info_file, cstr image, cstr scan) {
     std::string extension, settings;
     if (std::shared_ptr<ktl_cfg_t> info = ktl_cfg_open_read(info_file);
         info && !info->error && ktl_cfg_search_item(&info->item, "settings")
@@ -165,21 +203,27 @@ rescan_recovery_t rescan_recovery(cstr info_file, cstr image) {
     // Without the options of its format, the coding in which a changed page is stored would go on.
     const std::string format = is_told ? extension : tvk_get_img_ext(tvk_read_img_format(image));
     return {is_told ? extension : "", std::string("-define ") + literal_names + ' '
-                                          + conversion_options(format, is_told ? settings : "", image)};
+                                          + conversion_options(format, is_told ? settings : "", image, scan)};
 }
 
 std::optional<ocr_conversion_t> ocr_conversion(cstr image, cstr info_file) {
     const std::optional<std::string> options = ocr_options(image);
     const page_dpi_t dpi = dpi_of_page(image, info_file);
     int width = 0, height = 0;
-    if (dpi.x == 0 || dpi.y == 0 || dpi.is_square() || !tvk_img_check_get_wh(image, width, height))
+    const bool is_known = dpi.x > 0 && dpi.y > 0;
+    const int across = is_known ? dpi.x : usual_dpi, down = is_known ? dpi.y : usual_dpi;
+    if (!tvk_img_check_get_wh(image, width, height))
         return options ? std::optional(ocr_conversion_t{*options}) : std::nullopt;
-    const int finer = std::max(dpi.x, dpi.y);
-    auto scaled = [finer](int side, int dots) { return int(std::int64_t(side) * finer / dots); };
-    return ocr_conversion_t{format("%s -sample %dx%d! -units PixelsPerInch -density %d",
-                                   options.value_or("").c_str(), scaled(width, dpi.x), scaled(height, dpi.y),
-                                   finer),
-                            finer};
+    const int finer = std::max(across, down);
+    const double most = most_ocr_dpi(double(width) / across, double(height) / down, !is_grey_tiff(image));
+    if (across == down && finer <= most)
+        return options ? std::optional(ocr_conversion_t{*options}) : std::nullopt;
+    const int dots = finer <= most ? finer : std::max(int(most), 1);
+    auto scaled = [dots](int side, int own) { return std::max(int(std::int64_t(side) * dots / own), 1); };
+    return ocr_conversion_t{format("%s -%s %dx%d! -units PixelsPerInch -density %d",
+                                   options.value_or("").c_str(), finer <= most ? "sample" : "scale",
+                                   scaled(width, across), scaled(height, down), dots),
+                            dots, finer > most};
 }
 
 bool conversion_t::keeps_source() const {
@@ -190,7 +234,8 @@ bool conversion_t::keeps_source() const {
 
 std::optional<conversion_t> conversion_of(const std::vector<std::string> &command,
                                           const std::string &output) {
-    if (command.size() < 3 || command[0] != "convert" || !command.back().ends_with(output))
+    if (command.size() < 3 || command[0] != "convert" || !command.back().ends_with(output)
+        || std::ranges::count(command, "-write")) // other files too
         return std::nullopt;
     std::string format = command.back().substr(0, command.back().size() - output.size()); // such as "tif:"
     if (format.empty())

@@ -14,14 +14,15 @@ struct rescan_recovery_t {
     std::string extension; // empty when the info file of the scan does not tell: the page keeps its format
     std::string options;   // for ImageMagick; those of a TIFF file when the extension is "pdf"
 };
-// `image` is the page as it is now.
-rescan_recovery_t rescan_recovery(cstr info_file, cstr image);
+// `image` is the page as it is now, `scan` as it came.
+rescan_recovery_t rescan_recovery(cstr info_file, cstr image, cstr scan);
 
 // A copy for the OCR program, of a page that it would not find or, since it takes one resolution for both
-// axes, would stretch.
+// axes, would stretch, or that is too large for it.
 struct ocr_conversion_t {
     std::string options;
     int dpi = 0; // of the copy, where it has another size
+    bool is_reduced = false;
 };
 // None for the most pages.
 std::optional<ocr_conversion_t> ocr_conversion(cstr image, cstr info_file);

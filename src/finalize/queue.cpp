@@ -8,6 +8,7 @@
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "finalize/destination.h"
+#include "finalize/exec.h"
 
 #include <algorithm>
 #include <climits>
@@ -18,6 +19,7 @@ namespace {
 
 constexpr int last_rank = INT_MAX;               // until the ranks are closed
 constexpr std::chrono::seconds between_looks{5}; // for folders that are missing
+constexpr std::chrono::seconds between_looks_at_all{10};
 
 // The state that a marker stands for when no worker runs.
 constexpr std::pair<finalize_marker, int> marker_states[] = {
@@ -41,24 +43,25 @@ bool move_to_trash(const std::string &folder) {
     return cre_dir(nullptr, trash_path()) == 0 && ::mkdtemp(place.data()) && tvk_rename(folder, place) == 0;
 }
 
+// Of a job that is given up while it waits: its last run may have been killed. The server may not answer.
+void put_back(const finalize_row_t &row) {
+    ktl::run_aside([capture = row.capture_path] { finalize_put_back(capture); });
+}
+
 // Whether a run delivers only a part of the job's pages.
 bool is_partial(const std::string &jobid) {
     const std::optional<finalize_ticket_t> request = finalize_read_ticket(jobid, job);
     return request && request->takes_marked_pages();
 }
 
-void read_image_path(finalize_row_t &row, finalize_marker marker) {
-    if (std::optional<finalize_ticket_t> request = finalize_read_ticket(row.jobid, marker))
+// What the job has found out on its way.
+void read_marker(finalize_row_t &row, finalize_marker marker) {
+    if (std::optional<finalize_ticket_t> request = finalize_read_ticket(row.jobid, marker)) {
+        row.capture_path = request->capture_path;
         row.image_path = tvk_path_to_unix(request->image_path);
-}
-
-std::string waits_for_path(const finalize_row_t &row, const std::string &path) {
-    if (path.empty())
-        return lingo_get_string("finalize", "The server of its pages or finalize path does not answer.");
-    if (path == row.capture_path)
-        return finalize_err_str(FINALIZE_ERR_NO_CAPTURES);
-    return lingo_sym_get_str({{"PATH", path}}, "finalize",
-                             "The finalize path %PATH% is missing. Is its disk or network share connected?");
+        row.leftovers = request->leftovers;
+        row.uploads = request->uploads;
+    }
 }
 
 } // namespace
@@ -88,16 +91,29 @@ finalize_row_t *finalize_queue::row_of(cstr jobid) {
     return const_cast<finalize_row_t *>(find(jobid));
 }
 
+// Whether another program may have changed anything. Not every file system tells that by the time of a
+// folder.
+bool finalize_queue::has_news() {
+    const auto now = std::chrono::steady_clock::now();
+    if (!folder_.changed(KTL_ENV->path_finalize_jobs) && now < next_look_at_all_)
+        return false;
+    next_look_at_all_ = now + between_looks_at_all;
+    return true;
+}
+
 // Another program runs it.
 void finalize_queue::watch() {
-    std::vector<finalize_row_t> listed = finalize_watch_job_list();
-    for (const finalize_row_t &row : std::vector(rows_))
-        if (std::ranges::find(listed, row.jobid, &finalize_row_t::jobid) == listed.end())
-            erase_row(row.jobid);
-    listed.swap(rows_);
+    if (!has_news())
+        return;
+    std::unordered_map<std::string, finalize_row_t> known;
+    for (finalize_row_t &row : rows_)
+        known.emplace(row.jobid, std::move(row));
+    rows_ = finalize_watch_job_list();
     for (const finalize_row_t &row : rows_)
-        if (std::ranges::find(listed, row) == listed.end())
+        if (const auto old = known.extract(row.jobid); !old || old.mapped() != row)
             observer_.row_changed(row);
+    for (const auto &[jobid, row] : known)
+        observer_.row_removed(jobid);
 }
 
 // Another machine has taken it over. The job that runs here goes on there, so its markers stay.
@@ -107,6 +123,7 @@ void finalize_queue::let_go() {
     std::lock_guard guard(reports_mutex_);
     reports_.clear();
     loaded_ = false;
+    folder_ = {};
     owner_.release();
 }
 
@@ -117,8 +134,9 @@ void finalize_queue::take_over() {
 
 void finalize_queue::load() {
     loaded_ = true;
-    for (const finalize_row_t &row : std::vector(rows_)) // that it has watched
-        erase_row(row.jobid);
+    folder_ = {};
+    for (const finalize_row_t &row : std::exchange(rows_, {})) // that it has watched
+        observer_.row_removed(row.jobid);
     if (std::optional<std::vector<finalize_row_t>> listed = finalize_read_job_list())
         rows_ = std::move(*listed);
     else
@@ -134,11 +152,13 @@ void finalize_queue::load() {
             return finalize_marker_exists(row.jobid, candidate.first);
         });
         if (state != std::end(marker_states) && state->second != row.status) {
-            read_image_path(row, state->first);
+            read_marker(row, state->first);
             set_status(row, state->second);
         }
-        if (row.status == FINALIZE_WAIT)
+        if (row.status == FINALIZE_WAIT) {
             row.action = 0; // whoever watches would take it for running
+            row.waits_for.clear();
+        }
         observer_.row_changed(row);
     }
     for (auto [marker, status] : marker_states)
@@ -156,11 +176,16 @@ void finalize_queue::check_new_jobs() {
         return watch();
     if (!loaded_)
         load();
-    for (const std::string &jobid : finalize_marked_jobs(ticket))
-        pick_up(jobid);
-    for (const std::string &jobid : finalize_marked_jobs(modified))
-        if (finalize_row_t *row = row_of(jobid); row && row->status & FINALIZE_ENDED & ~FINALIZE_MODIFIED)
-            set_status(*row, FINALIZE_MODIFIED);
+    if (has_news()) {
+        for (const std::string &jobid : finalize_marked_jobs(ticket))
+            pick_up(jobid);
+        const std::unordered_map<std::string, int> states = finalize_all_statuses();
+        for (finalize_row_t &row : rows_)
+            if (row.status & FINALIZE_ENDED & ~FINALIZE_MODIFIED)
+                if (const auto state = states.find(row.jobid);
+                    state != states.end() && state->second == FINALIZE_MODIFIED)
+                    set_status(row, FINALIZE_MODIFIED);
+    }
     look_for_paths();
     empty_trash();
 }
@@ -208,10 +233,7 @@ void finalize_queue::add_row(const std::string &jobid, finalize_marker marker, i
             finalize_marker_remove(jobid, {marker});
         return observer_.notice(lingo_get_string("finalize", "ERROR: open finalize job."), true);
     }
-    rows_.push_back({.jobid = jobid,
-                     .create_time = request->create_time,
-                     .capture_path = request->capture_path,
-                     .image_path = tvk_path_to_unix(request->image_path)});
+    rows_.push_back(finalize_row_of(jobid, *request));
     set_status(rows_.back(), status);
 }
 
@@ -223,6 +245,8 @@ void finalize_queue::erase_row(const std::string &jobid) {
 void finalize_queue::set_status(finalize_row_t &row, int status) {
     row.status = status;
     row.waits_for.clear();
+    if (status != FINALIZE_ERROR)
+        row.result = 0;
     if (status & FINALIZE_ENDED)
         row.rank = 0;
     else if (row.rank <= 0)
@@ -318,10 +342,12 @@ bool finalize_queue::abort_job(cstr jobid) {
     if (deletion_has_begun(jobid))
         return false;
     // The markers keep everybody out of the job until its worker has left it.
-    if (runs(jobid))
+    if (runs(jobid)) {
         worker_->stop(FINALIZE_THREAD_STOP);
-    else
+    } else {
         finalize_marker_remove(jobid, {ticket, job});
+        put_back(*row);
+    }
     remove_old_markers(jobid);
     set_status(*row, FINALIZE_ABORTED);
     save();
@@ -351,6 +377,8 @@ void finalize_queue::clear_list() {
 }
 
 void finalize_queue::discard(const std::string &jobid) {
+    if (const finalize_row_t &row = *find(jobid); !(row.status & FINALIZE_ENDED))
+        put_back(row);
     finalize_marker_remove(jobid, {job});
     remove_old_markers(jobid);
     if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid});
@@ -408,13 +436,12 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
     case FINALIZE_REPORT_CREATE:
     case FINALIZE_REPORT_EXEC:
         row.action = report.code;
-        read_image_path(row, job); // the build has found it out
-        save();                    // for those who watch
+        read_marker(row, job); // the build has found it out
+        save();                // for those who watch
         break;
     case FINALIZE_REPORT_NO_PATH:
         set_status(row, FINALIZE_WAIT);
-        row.waits_for = waits_for_path(row, report.path);
-        observer_.job_waits(row);
+        row.waits_for = report.path.empty() ? FINALIZE_NO_ANSWER : report.path;
         break;
     case FINALIZE_REPORT_CREATE_PROGRESS:
     case FINALIZE_REPORT_EXEC_PROGRESS: {
@@ -436,8 +463,10 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
     case FINALIZE_REPORT_FINALIZED_DELETED:
         return end_job(row, FINALIZE_FINALIZED_DELETED, deleted2);
     case FINALIZE_REPORT_ERROR:
-        end_job(row, FINALIZE_ERROR, error);
-        return observer_.job_failed(row, report.result);
+        row.result = report.result;
+        set_status(row, FINALIZE_ERROR);
+        save(); // before the marker tells whoever watches
+        return end_job(row, FINALIZE_ERROR, error);
     case FINALIZE_REPORT_PAUSE:
         if (!report.last) // the worker may still need its marker
             return;
@@ -449,7 +478,7 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
 void finalize_queue::end_job(finalize_row_t &row, int status, finalize_marker marker) {
     LogPrint(1, "finalize_status: %s %s\n", row.jobid.c_str(), finalize_get_status_str(status));
     finalize_marker_move(row.jobid, job, marker);
-    read_image_path(row, marker);
+    read_marker(row, marker);
     set_status(row, status);
 }
 

@@ -5,6 +5,7 @@
 // when it ends.
 #pragma once
 
+#include "base/files/dir.h"
 #include "base/text/lingo.h"
 #include "finalize/job_list.h"
 #include "finalize/queue_owner.h"
@@ -25,8 +26,6 @@ public:
 
     virtual void row_changed(const finalize_row_t &) {} // or added
     virtual void row_removed(const std::string & /*jobid*/) {}
-    virtual void job_failed(const finalize_row_t &, int /*result*/) {}
-    virtual void job_waits(const finalize_row_t &) {} // its `waits_for` tells why, and others go on
     // A job has ended and no other has started.
     virtual void ran_dry() {}
     // Translated; told once, not at every look.
@@ -61,8 +60,9 @@ public:
 
     // False while another program runs the queue. The rows are then what that has noted.
     bool is_loaded() const { return loaded_; }
-    // The machine of that program; empty for this one.
+    // The machine of that program; empty for this one. The second is for the operator, as "desk-a (anna)".
     const std::string &other_host() const { return owner_.other_host(); }
+    const std::string &other_place() const { return owner_.other_place(); }
     // For an operator who knows that it does not work there any more.
     void take_over();
     bool is_running() const { return worker_ != nullptr; }
@@ -76,6 +76,7 @@ private:
     void load();
     void watch();
     void let_go();
+    bool has_news();
     void look_for_paths();
     bool deletion_has_begun(cstr jobid) const;
     void pick_up(const std::string &jobid);
@@ -98,6 +99,8 @@ private:
     bool loaded_ = false;
     std::vector<finalize_row_t> rows_;
     std::set<std::string> told_;
+    ktl::folder_watch folder_; // of the markers and the list
+    std::chrono::steady_clock::time_point next_look_at_all_;
     bool has_trash_ = true; // an earlier program may have left some
     std::future<void> emptying_;
     std::future<std::vector<std::string>> found_paths_; // the jobs that need wait no longer

@@ -3,41 +3,92 @@
 #include "base/core/format.h"
 #include "base/core/host.h"
 #include "base/core/log.h"
+#include "base/files/atomic_file.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env.h"
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <fcntl.h>
 #include <optional>
+#include <sstream>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
 namespace {
 
-constexpr const char *unknown = "?";
+using std::chrono::steady_clock;
+
 std::atomic<bool> named_us = false; // this program has written the file
+// Since when it is not whole. A power cut may leave that, or a writer that is just at it.
+std::atomic<steady_clock::time_point> torn_since = steady_clock::time_point();
+constexpr std::chrono::seconds longest_write{10};
 
 std::string host_file() {
     return gen_path({KTL_ENV->path_finalize_jobs, "job-list-host"});
 }
 
-// None without the file. One that cannot be read, or is just being written, names nobody that we know.
-std::optional<std::string> named_host() {
+constexpr const char *unknown = "?";
+
+// What the file says: "HOST BOOT-ID ACCOUNT". Older programs write the first word only.
+struct owner_t {
+    std::string host = unknown; // also of a file that is just being written, or cannot be read
+    std::string boot, account;
+
+    bool operator==(const owner_t &) const = default;
+    // A machine may get another name while it runs.
+    bool is_here() const { return host == ktl::host_name() || (!boot.empty() && boot == ktl::boot_id()); }
+    std::string place() const { return account.empty() ? host : host + " (" + account + ')'; }
+};
+
+owner_t this_program() {
+    return {.host = ktl::host_name(), .boot = ktl::boot_id(), .account = ktl::user_name()};
+}
+
+// None where nobody has the queue.
+std::optional<owner_t> named_owner() {
     ktl::unique_fd file(tvk_open(host_file(), O_RDONLY));
-    if (!file && errno == ENOENT)
+    if (!file && errno == ENOENT) {
+        torn_since = steady_clock::time_point();
         return std::nullopt;
-    char text[256];
+    }
+    char text[512];
     const ssize_t length = ktl::read_all(file.get(), text, sizeof text);
     const std::string_view line(text, std::max<ssize_t>(length, 0));
-    return line.ends_with('\n') ? std::string(line.substr(0, line.size() - 1)) : unknown;
+    owner_t owner;
+    const bool is_torn = length >= 0 && !line.ends_with('\n');
+    if (!is_torn) {
+        torn_since = steady_clock::time_point();
+        std::istringstream(std::string(line)) >> owner.host >> owner.boot >> owner.account;
+        return owner;
+    }
+    steady_clock::time_point since = torn_since;
+    if (since == steady_clock::time_point())
+        torn_since = since = steady_clock::now();
+    return steady_clock::now() - since < longest_write ? std::optional(owner) : std::nullopt;
+}
+
+// The file is there as a whole or not at all. Another machine may be faster.
+void write_name(const owner_t &owner) {
+    const std::string text = owner.host + ' ' + owner.boot + ' ' + owner.account + '\n',
+                      draft = host_file() + '-' + owner.host;
+    atomic_file whole(draft);
+    if (whole.stream())
+        std::fputs(text.c_str(), whole.stream());
+    const bool is_written = !whole.commit();
+    if (is_written && ::link(draft.c_str(), host_file().c_str()) != 0 && errno != EEXIST) // no links there
+        if (ktl::unique_fd file(tvk_open(host_file(), O_WRONLY | O_CREAT | O_EXCL, 0666)); file)
+            if (!ktl::write_all(file.get(), text) || !ktl::sync_file(file.get()))
+                tvk_unlink(host_file());
+    tvk_unlink(draft);
 }
 
 bool is_own(bool if_unknown) {
-    const std::optional<std::string> named = named_host();
-    return !named ? !named_us : *named == unknown ? if_unknown : *named == ktl::host_name();
+    const std::optional<owner_t> owner = named_owner();
+    return !owner ? !named_us : owner->host == unknown ? if_unknown : owner->is_here();
 }
 
 // Where files cannot be locked: a name that all programs of this machine see, and that goes with its owner.
@@ -72,34 +123,37 @@ std::optional<ktl::unique_fd> lock_queue() {
 } // namespace
 
 bool finalize_queue_owner::take() {
-    other_host_.clear();
     std::optional<ktl::unique_fd> lock = lock_queue();
-    if (!lock
-        || !tvk_exists(KTL_ENV->path_finalize_jobs)) // while the home is off, the queue would seem empty
-        return false;
-    const std::string own = ktl::host_name();
-    if (ktl::unique_fd file(tvk_open(host_file(), O_WRONLY | O_CREAT | O_EXCL, 0666)); file)
-        if (!ktl::write_all(file.get(), own + '\n')) // else the name would stand for nobody, for ever
+    const bool may_take =
+        lock && tvk_exists(KTL_ENV->path_finalize_jobs); // while the home is off, the queue would seem empty
+    std::optional<owner_t> owner = named_owner();
+    const bool is_outdated = owner && owner->is_here() && *owner != this_program(); // left by a kill
+    if (may_take && (!owner || is_outdated)) {
+        if (is_outdated || torn_since.load() != steady_clock::time_point())
             tvk_unlink(host_file());
-    const std::optional<std::string> named = named_host();
-    if (named && *named != own) {
-        other_host_ = *named;
-        return false;
+        write_name(this_program());
+        owner = named_owner();
     }
-    named_us = named.has_value();
+    const bool is_here = !owner || owner->is_here();
+    other_host_ = is_here ? "" : owner->host;
+    other_place_ = owner ? owner->place() : ktl::host_name();
+    if (!may_take || !is_here)
+        return false;
+    named_us = owner.has_value();
     lock_ = std::move(*lock);
     return has_it_ = true;
 }
 
 bool finalize_queue_owner::take_over() {
-    LogPrint(1, "finalize queue: taken over from >%s<\n", other_host_.c_str());
+    LogPrint(1, "finalize queue: taken over from >%s<\n", other_place_.c_str());
     tvk_unlink(host_file());
     return take();
 }
 
 void finalize_queue_owner::release() {
-    if (std::exchange(has_it_, false) && named_us.exchange(false) && named_host() == ktl::host_name())
-        tvk_unlink(host_file());
+    if (std::exchange(has_it_, false) && named_us.exchange(false))
+        if (const std::optional<owner_t> owner = named_owner(); owner && owner->is_here())
+            tvk_unlink(host_file());
     lock_.reset();
 }
 

@@ -1,6 +1,7 @@
 // Which program runs the finalize queue: one of all that share it.
 //
-// Programs of one machine tell by a lock. Between machines locks may not hold, so a file also names the host.
+// Programs of one machine tell by a lock. Between machines locks may not hold, so a file also names the
+// machine.
 #pragma once
 
 #include "base/core/file_io.h"
@@ -21,11 +22,14 @@ public:
     bool holds() const;
     // The machine that had it at the last try; empty for this one.
     const std::string &other_host() const { return other_host_; }
+    // The same for an operator, with the account of the program: "desk-a (anna)". Never empty after a try
+    // that failed.
+    const std::string &other_place() const { return other_place_; }
 
 private:
     bool has_it_ = false;
     ktl::unique_fd lock_;
-    std::string other_host_;
+    std::string other_host_, other_place_;
 };
 
 // Whether this machine still runs the queue, for a run that is about to delete something. True where no

@@ -7,6 +7,7 @@
 
 #include "base/files/tvk_lock.h"
 #include "base/list-file/file_list.h"
+#include "common/work_folder.h"
 #include "finalize/command_file.h"
 #include "finalize/exec.h"
 #include "finalize/page_conversion.h"
@@ -15,6 +16,7 @@
 
 #include <chrono>
 #include <functional>
+#include <list>
 #include <map>
 #include <set>
 #include <unordered_set>
@@ -46,6 +48,8 @@ private:
     void start(cstr list);
     void set_page(const std::string &id);
     void abort_lock();
+    bool await_scripts();
+    bool uploads_later() const;
     void begin_deletion();
     void check_queue() const;
     void finish();
@@ -58,11 +62,13 @@ private:
     void note_pos(int position);
     void save_pos();
     void make_safe();
+    void end_in_order();
     [[nodiscard]] bool note_safe_pos(int position);
     void begin_outputs();
     bool recovered() const { return cur_pos_ <= done_pos_; }
     bool skip_recovered(const char *operation, bool is_done = true);
     bool skip_output(const char *operation, const std::string &file);
+    void step_back(int position);
     // With a batch script a page is one step, else each statement.
     bool in_step() const { return !cstr(head_.batch_file).empty() && !srcid_.empty(); }
     void set_aside(const std::string &file);
@@ -71,13 +77,14 @@ private:
     // exec_destination.cpp
     void open_destination();
     void check_destination() const;
+    bool is_own_output(const std::string &file) const;
+    void check_answer();
     void begin_output(const std::string &file, const std::string &folder, bool is_text);
     void remove_broken_copies(const std::string &folder) const;
     void check_outputs(bool captures_go);
     void note_delivery(bool is_complete);
-    void write_delivery() const;
     using files_by_number = std::map<std::pair<dev_t, ino_t>, std::string>;
-    void remove_leftovers(const files_by_number &outputs);
+    void name_leftovers(const files_by_number &outputs);
 
     // exec_files.cpp
     bool make_folder(const std::string &folder);
@@ -94,9 +101,12 @@ private:
 
     // exec_call.cpp
     void call(callpar_t call);
+    void lend_page(callpar_t &call);
+    std::string lend(const std::string &image);
     int attempt_call(const callpar_t &call);
     bool copy_picture(const std::vector<std::string> &args, const std::string &file);
     void prepare_call(callpar_t &call);
+    int make_file(std::vector<std::string> args, const callpar_t &call);
     int run_program(const std::vector<std::string> &args, cstr logfile);
     void batch(const statement_t &statement);
     void quote_output(const char *operation, const std::string &text);
@@ -118,17 +128,21 @@ private:
     int done_pos_ = -1;    // of the last one whose work is there, from an earlier run
     int reached_pos_ = -1; // of the last one that an earlier run completed, whatever became of its work
     int noted_pos_ = -1;   // in the position file
+    bool has_ended_in_order_ = false, is_other_boot_ = false; // of the earlier run
     std::map<std::string, int> taken_; // files that statements of an earlier run moved or deleted, and where
     std::chrono::steady_clock::time_point next_sync_;
     bool writes_ = false;      // outputs
     bool has_cleared_ = false; // the way for them
     bool started_ = false;
     bool deletes_ = false;           // the job; from then on it goes to its end
+    bool keeps_captures_ = false;    // although the job was to be deleted
     std::set<std::string> step_;     // the files that the step at hand has come to
     std::vector<std::string> aside_; // those in whose place another stood, which waits beside them
     int image_pos_ = 0;
-    std::string srcid_;  // the page that the statements are about
-    std::string output_; // of the last outside program
+    std::string srcid_;             // the page that the statements are about
+    std::list<work_folder> lent_;   // copies of that page
+    std::vector<int> left_running_; // process groups that scripts have left behind them
+    std::string output_;            // of the last outside program
     std::pair<std::optional<conversion_t>, std::string> last_conversion_; // of the last program, and its file
     int errors_ = 0;
     int outcome_ = FINALIZE_READY;
@@ -138,8 +152,16 @@ private:
     unique_fd destination_;      // the outputs' folder, until they are complete
     bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
     removal_list delivery_;
-    std::unordered_set<std::string> final_outputs_;  // other files are only steps on the way
-    std::set<std::string> outputs_, output_folders_; // that the run has come to
+    std::unordered_set<std::string> final_outputs_; // other files are only steps on the way
+    struct output {
+        int position; // of the statement that began it
+        bool is_page; // it holds no other
+    };
+    std::map<std::string, output> outputs_; // that the run has come to
+    std::set<std::string> filled_;          // those that were not empty when they were made
+    std::set<std::string> output_folders_;  // of them
+    std::set<std::string> noted_places_;    // where others can read that this job delivers
+    bool others_have_delivered_ = false;    // since the question about the folder
 };
 
 } // namespace ktl::finalize

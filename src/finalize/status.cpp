@@ -122,6 +122,12 @@ constexpr numbered_text results[] = {
     {99, lingo_text("finalize", "ERROR: Invalid path")},
     {100, lingo_text("finalize", "ERROR: Invalid path. Systemdrive")},
     {101, lingo_text("finalize", "ERROR: Null PTR")},
+    {102, lingo_text("finalize", "ERROR: A finished file is cut short or damaged. The log names it")},
+    {103, lingo_text("finalize", "ERROR: Only the account that typed the signing password can read it")},
+    {104,
+     lingo_text(
+         "finalize",
+         "ERROR: Other files have come to the destination since you were asked. Finalize the job again")},
 };
 
 constexpr numbered_text states[] = {

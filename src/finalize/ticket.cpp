@@ -42,6 +42,11 @@ int status_by_markers(const std::string &base) {
     return 0;
 }
 
+// A network may repeat a request that was carried out, and tell the answer to the second.
+bool rename_marker(const std::string &from, const std::string &to) {
+    return tvk_rename(from, to) == 0 || (!tvk_exists(from) && tvk_exists(to));
+}
+
 bool write_ticket(const std::string &path, const finalize_ticket_t &request) {
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(path, 0);
     if (cfg->error)
@@ -60,6 +65,13 @@ bool write_ticket(const std::string &path, const finalize_ticket_t &request) {
     ktl_cfg_id_set_str(group, "FinalizeUser", ktl::user_name());
     ktl_cfg_id_set_str(group, "KtlFinalizeUser", modes_get_user());
     ktl_cfg_id_set_int(group, "FinalizeFlags02", 0);
+    if (const finalize_shown_t &shown = request.shown; !shown.images.empty()) {
+        ktl_cfg_id_set_str(group, "ShownPath", shown.images);
+        ktl_cfg_id_set_str(group, "ShownTextPath", shown.texts);
+        ktl_cfg_id_set_int(group, "ShownFiles", shown.files);
+        ktl_cfg_id_set_int(group, "ShownNewest", shown.newest);
+        ktl_cfg_id_set_int(group, "ShownDeliveries", shown.deliveries);
+    }
     return ktl_cfg_write(cfg.get()) == 0;
 }
 
@@ -93,7 +105,7 @@ std::vector<std::string> finalize_marked_jobs(finalize_marker marker) {
 
 bool finalize_marker_move(cstr jobid, finalize_marker from, finalize_marker to) {
     std::string path = finalize_marker_path(jobid, from);
-    if (tvk_rename(path, finalize_marker_path(jobid, to)) == 0)
+    if (rename_marker(path, finalize_marker_path(jobid, to)))
         return true;
     LogPrint(1, "finalize: ERROR %d rename >%s< to %s\n", errno, path.c_str(), markers[int(to)].extension);
     return false;
@@ -142,23 +154,15 @@ int finalize_active(cstr jobid) {
            + finalize_marker_exists(jobid, paused);
 }
 
-int finalize_check_finalize_path(cstr path) {
-    if (path.none())
-        LogPrint(1, "finalize_check_finalize_path: nil\n");
-    else if (path.size() <= 1 || !tvk_is_path_valid(path))
-        LogPrint(1, "finalize_check_finalize_path: invalid path >%s<\n", path.c_str());
-    else
-        return 0;
-    return FINALIZE_ERR_INVALID_PATH;
-}
-
 finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
     // Asked before, since reading would add the missing keys to a marker that is written again.
     auto has = [&](cstr id) { return ktl_cfg_search_item(&marker.item, id) != nullptr; };
     auto text = [&](cstr id) { return has(id) ? ktl_cfg_id_get_str(&marker.item, id, "") : ""; };
     auto number = [&](cstr id) { return has(id) ? ktl_cfg_id_get_int(&marker.item, id, 0) : 0; };
     return {.jobid = text("FinalizeJob.JobId"),
-            .capture_path = text("FinalizeJob.JobCapturePath"),
+            // The operator may have shown where it lies by now.
+            .capture_path = ktl::job_capture_path(text("FinalizeJob.KtlJobFile"))
+                                .value_or(text("FinalizeJob.JobCapturePath")),
             .ktl_job_file = text("FinalizeJob.KtlJobFile"),
             .flags = number("FinalizeJob.FinalizeFlags"),
             .selection = number("FinalizeJob.FinalizeFlags03"),
@@ -169,12 +173,19 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .create_time = number("FinalizeJob.CreateTime"),
             .user = text("FinalizeJob.FinalizeUser"),
             .ktl_user = text("FinalizeJob.KtlFinalizeUser"),
+            .shown = {.images = text("FinalizeJob.ShownPath"),
+                      .texts = text("FinalizeJob.ShownTextPath"),
+                      .files = number("FinalizeJob.ShownFiles"),
+                      .newest = number("FinalizeJob.ShownNewest"),
+                      .deliveries = number("FinalizeJob.ShownDeliveries")},
             .image_path = text(FINALIZE_KEY_IMAGE_PATH),
             .image_folder = text(FINALIZE_KEY_IMAGE_FOLDER),
             .machine = text(FINALIZE_KEY_MACHINE),
             .safe_position = number(FINALIZE_KEY_SAFE_POSITION),
             .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE),
-            .outcome = number(FINALIZE_KEY_OUTCOME)};
+            .outcome = number(FINALIZE_KEY_OUTCOME),
+            .leftovers = number(FINALIZE_KEY_LEFTOVERS),
+            .uploads = number(FINALIZE_KEY_UPLOADS)};
 }
 
 std::optional<finalize_ticket_t> finalize_read_ticket(cstr jobid, finalize_marker marker) {
@@ -195,7 +206,7 @@ finalize_submitted finalize_submit(const finalize_ticket_t &request) {
     // Before the ticket shows: the queue of another program may start on it at once.
     finalize_marker_remove(id, {ready, error, modified, deleted});
     tvk_unlink(ktl::finalize::command_file_path(request.capture_path));
-    if (tvk_rename(draft, path) != 0) {
+    if (!rename_marker(draft, path)) {
         tvk_unlink(draft);
         return finalize_submitted::not_renamed;
     }

@@ -38,6 +38,15 @@ enum : int {
 // where they have a folder of their own.
 enum : int { FINALIZE_MERGE_ALL = 1, FINALIZE_MERGE_IMAGES = 2, FINALIZE_MERGE_TEXTS = 3 };
 
+// What the operator saw when he answered the questions of a request. His answers hold for that only.
+struct finalize_shown_t {
+    std::string images; // the folder; empty where nobody was asked, and then nothing is looked at again
+    std::string texts;  // theirs, where a question was about that too
+    int files = 0;      // in the folder of the images, if they were counted
+    int newest = 0;     // when the last of them came or was changed
+    int deliveries = 0; // finalize_deliveries() of that moment
+};
+
 struct finalize_ticket_t {
     std::string jobid;
     std::string capture_path;
@@ -50,6 +59,7 @@ struct finalize_ticket_t {
     int delete_previous = 0; // first delete what the last run made
     int create_time = 0;
     std::string user, ktl_user; // of the system, and of the workstation
+    finalize_shown_t shown;
 
     // Added on the way
     std::string image_path;
@@ -58,10 +68,23 @@ struct finalize_ticket_t {
     int safe_position = 0;    // in the command file: what was made up to there outlasts a power cut
     int output_complete = 0;  // everything is made and on disk, and the deletion of the job has begun
     int outcome = 0;          // the state in which a run has ended well; the queue may not have heard of it
+    int leftovers = 0;        // files of earlier runs that this one has neither made nor removed
+    int uploads = 0;          // the job was to be deleted, but its files may yet fail to reach their server
 
     // Then the rest of the job's pages are in its captures or in an earlier delivery only.
     bool takes_marked_pages() const {
         return selection == FINALIZE_MARKED_IMAGES || selection == FINALIZE_MARKED_IMAGES_NORMAL;
+    }
+    // Whether no text, or nothing else, may replace a file.
+    bool must_be_new(bool is_text) const {
+        return merge == FINALIZE_MERGE_ALL
+               || merge == (is_text ? FINALIZE_MERGE_TEXTS : FINALIZE_MERGE_IMAGES);
+    }
+    void merge_only(bool images, bool texts) {
+        merge = images && texts ? FINALIZE_MERGE_ALL
+                : images        ? FINALIZE_MERGE_IMAGES
+                : texts         ? FINALIZE_MERGE_TEXTS
+                                : 0;
     }
 };
 
@@ -71,6 +94,8 @@ inline constexpr const char *FINALIZE_KEY_MACHINE = "FinalizeJob.Machine";
 inline constexpr const char *FINALIZE_KEY_SAFE_POSITION = "FinalizeJob.SafePosition";
 inline constexpr const char *FINALIZE_KEY_OUTPUT_COMPLETE = "FinalizeJob.OutputComplete";
 inline constexpr const char *FINALIZE_KEY_OUTCOME = "FinalizeJob.Outcome";
+inline constexpr const char *FINALIZE_KEY_LEFTOVERS = "FinalizeJob.Leftovers";
+inline constexpr const char *FINALIZE_KEY_UPLOADS = "FinalizeJob.Uploads";
 
 std::string finalize_marker_path(cstr jobid, finalize_marker marker);
 bool finalize_marker_exists(cstr jobid, finalize_marker marker);
@@ -93,9 +118,6 @@ int finalize_file_get_status(cstr finalize_file);
 std::unordered_map<std::string, int> finalize_all_statuses();
 // Not 0 while the job is in a queue: it must then be neither opened nor changed.
 int finalize_active(cstr jobid);
-
-// Whether a text may name a destination folder: 0, or FINALIZE_ERR_INVALID_PATH with a log line.
-int finalize_check_finalize_path(cstr path);
 
 // What a marker holds; missing keys are empty or 0.
 finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker);

@@ -43,12 +43,13 @@ void trace_log::name_file(const std::string &image_path) {
     if (!script_.run("__func_trace_log_file__", 0, images))
         log_.fail(FINALIZE_ERR_NO_TRACE_NAME, "ERROR(25): Create trace log filename");
     folder_ = cstr(script_.text("__var_trace_log_path__")).not_empty().value_or(image_path);
-    file_ = gen_path(
-        {folder_, cstr(script_.text("__var_trace_log_file__")).not_empty().value_or("trace-log.idx")});
+    const std::string name =
+        cstr(script_.text("__var_trace_log_file__")).not_empty().value_or("trace-log.idx");
+    file_ = gen_path({folder_, name});
     if (file_.size() > 1023)
         log_.fail(FINALIZE_ERR_TRACE_NAME_LENGTH, "ERROR(26): Trace log filename to long >%s<",
                   file_.c_str());
-    if (!tvk_is_path_valid(file_))
+    if (!tvk_is_path_valid('/' + name))
         log_.fail(FINALIZE_ERR_TRACE_NAME, "ERROR(27): Invalid trace log filename >%s<", file_.c_str());
     script_->file_check_list.push_back(file_);
 }

@@ -6,18 +6,29 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <fcntl.h>
+#include <unistd.h>
 
-tiff_output::tiff_output(cstr target, const std::string &mode, unsigned permissions)
+tiff_output::tiff_output(cstr target, const std::string &mode, unsigned permissions, cstr scratch)
     : file_(target, permissions) {
     // Replacing a file needs no right to write into it, but taking that right away protects it.
     if (!file_.stream() || (tvk_exists(target) && tvk_access(target, W_OK) != 0))
         return;
+    struct stat there {
+    }, here{};
+    if (!scratch.empty() && ::fstat(file_.fd(), &there) == 0 && tvk_stat(scratch, here) == 0
+        && there.st_dev != here.st_dev) {
+        std::string name = scratch.str() + "/tiff-XXXXXX";
+        scratch_.reset(::mkostemp(name.data(), O_CLOEXEC));
+        if (scratch_)
+            ::unlink(name.c_str());
+    }
     if (mode[0] == 'a') {
         ktl::unique_fd old(tvk_open(target, O_RDONLY));
-        if (old ? !ktl::copy_fd(old.get(), file_.fd()) : errno != ENOENT)
+        if (old ? !ktl::copy_fd(old.get(), fd()) : errno != ENOENT)
             return;
-        flushed_size_ = ::lseek(file_.fd(), 0, SEEK_END);
+        flushed_size_ = ::lseek(fd(), 0, SEEK_END);
     }
     tiff_.reset(TIFFClientOpen(target.c_str(), mode.c_str(), this, read, write, seek, close, length, nullptr,
                                nullptr));
@@ -34,13 +45,14 @@ off_t tiff_output::size() const {
 
 bool tiff_output::commit(bool to_disk) {
     tiff_.reset();
-    return flush() && !failed_ && !file_.commit(to_disk);
+    return flush() && !failed_ && (!scratch_ || ktl::copy_fd_range(scratch_.get(), 0, size(), file_.fd()))
+           && !file_.commit(to_disk);
 }
 
 bool tiff_output::flush() {
     if (given_up_)
         return true;
-    if (!ktl::write_all_at(file_.fd(), pending_.data(), pending_.size(), pending_at_))
+    if (!ktl::write_all_at(fd(), pending_.data(), pending_.size(), pending_at_))
         failed_ = true;
     flushed_size_ = size();
     pending_at_ += pending_.size();
@@ -52,7 +64,7 @@ tmsize_t tiff_output::read(thandle_t self, void *data, tmsize_t size) {
     auto &out = *static_cast<tiff_output *>(self);
     if (!out.flush())
         return -1;
-    ssize_t count = ktl::read_all_at(out.file_.fd(), data, size, out.position_);
+    ssize_t count = ktl::read_all_at(out.fd(), data, size, out.position_);
     out.position_ += std::max<ssize_t>(count, 0);
     return count;
 }
@@ -70,7 +82,7 @@ tmsize_t tiff_output::write(thandle_t self, void *data, tmsize_t size) {
     }
     if (size < enough)
         out.pending_.append(static_cast<const char *>(data), size);
-    else if (ktl::write_all_at(out.file_.fd(), data, size, out.position_))
+    else if (ktl::write_all_at(out.fd(), data, size, out.position_))
         out.flushed_size_ = std::max(out.flushed_size_, out.pending_at_ += size);
     else
         out.failed_ = true;

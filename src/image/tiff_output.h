@@ -1,7 +1,7 @@
 // A TIFF file that takes its target's place as a whole or not at all.
 #pragma once
 
-#include "base/core/cstr.h"
+#include "base/core/file_io.h"
 #include "base/files/atomic_file.h"
 #include "image/tvk_img_check.h"
 
@@ -10,8 +10,9 @@
 class tiff_output {
 public:
     // `mode` is that of TIFFOpen. With "a" the new pages follow those of the target. A new file gets
-    // `permissions` less the umask.
-    tiff_output(cstr target, const std::string &mode, unsigned permissions = 0666);
+    // `permissions` less the umask. The library goes back in a file, where the clients of some shares only
+    // write on: for a target on another disk than `scratch`, the file is made in that folder first.
+    tiff_output(cstr target, const std::string &mode, unsigned permissions = 0666, cstr scratch = nullptr);
     ~tiff_output();
     tiff_output(const tiff_output &) = delete;
     tiff_output &operator=(const tiff_output &) = delete;
@@ -29,8 +30,10 @@ private:
     static int close(thandle_t self);
     static toff_t length(thandle_t self);
     bool flush();
+    int fd() const { return scratch_ ? scratch_.get() : file_.fd(); }
 
     atomic_file file_;
+    ktl::unique_fd scratch_; // of a file without a name
     off_t position_ = 0;
     off_t flushed_size_ = 0;
     std::string pending_;  // not written yet,

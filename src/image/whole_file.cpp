@@ -1,5 +1,6 @@
 #include "image/whole_file.h"
 
+#include "base/core/ascii.h"
 #include "base/core/file_io.h"
 #include "base/files/misc_io.h"
 #include "image/tvk_bmp.h"
@@ -9,8 +10,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -213,27 +216,47 @@ std::string pdf_follow(const open_file &file, const std::string &table, const st
     }
 }
 
-// The file counts as having pages unless it tells that it has none: readers mend a wrong table of objects,
-// and some tables are compressed.
-bool is_whole_pdf(const open_file &file) {
+// The object that leads to all pages; empty when the tables do not tell. None for a file that is cut short.
+std::optional<std::string> pdf_page_tree(const open_file &file) {
     const std::optional<off_t> end = file.find_last("%%EOF", 0);
     if (!end || file.find_last(" obj", *end)) // an addition that was cut short
-        return false;
+        return std::nullopt;
     const off_t tail_start = std::max<off_t>(*end - 64, 0);
     const std::string tail = file.read(tail_start, std::size_t(*end - tail_start));
     if (tail.find("startxref") == tail.npos)
-        return false;
+        return std::nullopt;
+    // An addition, such as a signature, has a table of its own, which leads to the one before it.
     constexpr off_t longest_table = 1 << 20;
-    const off_t start = std::strtoll(pdf_value(tail, "startxref"), nullptr, 10);
-    const std::string table =
-        file.read(start, std::size_t(std::clamp<off_t>(*end - start, 0, longest_table)));
-    const std::size_t trailer = table.find("trailer");
-    if (!table.starts_with("xref") || trailer == table.npos)
-        return true;
-    const std::string catalog = pdf_follow(file, table, table.substr(trailer), "/Root");
-    const std::string pages = pdf_follow(file, table, catalog, "/Pages");
-    const char *const kids = pdf_value(pages, "/Kids");
-    return kids[0] != '[' || kids[1 + std::strspn(kids + 1, " \t\r\n\f")] != ']';
+    constexpr std::size_t most_tables = 16;
+    std::vector<std::string> tables;
+    std::string trailer = tail;
+    for (const char *next = "startxref"; tables.size() < most_tables && *pdf_value(trailer, next);
+         next = "/Prev") {
+        const off_t start = std::strtoll(pdf_value(trailer, next), nullptr, 10);
+        std::string table = file.read(start, std::size_t(std::clamp<off_t>(*end - start, 0, longest_table)));
+        const std::size_t trailer_at = table.find("trailer");
+        if (!table.starts_with("xref") || trailer_at == table.npos)
+            return "";
+        trailer = table.substr(trailer_at, table.find("startxref", trailer_at) - trailer_at);
+        tables.push_back(std::move(table));
+    }
+    if (tables.empty())
+        return "";
+    auto follow = [&](const std::string &from, const char *key) {
+        std::string object;
+        for (auto table = tables.begin(); object.empty() && table != tables.end(); table++)
+            object = pdf_follow(file, *table, from, key);
+        return object;
+    };
+    return follow(follow(tables[0].substr(tables[0].find("trailer")), "/Root"), "/Pages");
+}
+
+// The file counts as having pages unless it tells that it has none: readers mend a wrong table of objects,
+// and some tables are compressed.
+bool is_whole_pdf(const open_file &file) {
+    const std::optional<std::string> tree = pdf_page_tree(file);
+    const char *const kids = tree ? pdf_value(*tree, "/Kids") : "";
+    return tree && (kids[0] != '[' || kids[1 + std::strspn(kids + 1, " \t\r\n\f")] != ']');
 }
 
 bool is_whole(cstr path, bool every_page) {
@@ -266,6 +289,20 @@ bool is_whole(cstr path, bool every_page) {
 
 bool is_whole_file(cstr path) {
     return is_whole(path, true);
+}
+
+int pages_of_pdf(cstr path) {
+    const open_file file(path);
+    const std::optional<std::string> tree =
+        tvk_get_img_format(file.read(0, 32)) == IMG_TYPE_PDF ? pdf_page_tree(file) : std::nullopt;
+    return tree ? int(std::strtol(pdf_value(*tree, "/Count"), nullptr, 10)) : 0;
+}
+
+bool is_damaged_as(cstr file, cstr output, bool is_page) {
+    static constexpr std::string_view promises[] = {".jpg", ".jpeg", ".tif", ".tiff", ".png", ".bmp",
+                                                    ".pnm", ".pbm",  ".pgm", ".ppm",  ".pdf"};
+    const std::string extension = ktl::to_lower(std::filesystem::path(output.str()).extension().string());
+    return std::ranges::count(promises, extension) && tvk_exists(file) && !is_whole(file, !is_page);
 }
 
 bool is_whole_scan(cstr path) {

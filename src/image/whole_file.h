@@ -7,6 +7,13 @@
 // False for everything else, also for a missing file.
 [[nodiscard]] bool is_whole_file(cstr path);
 
-// The same for the image of one page. What a TIFF holds beside it is not used, and may be broken: some
-// scanners leave the place open that would lead to a next page.
+// Whether `file` is there but not whole, although the name `output` promises an image or a PDF file. Where it
+// holds one page, that is all that counts.
+[[nodiscard]] bool is_damaged_as(cstr file, cstr output, bool is_page);
+
+// Of a PDF file; 0 when its table of objects does not tell, and for every other file.
+int pages_of_pdf(cstr path);
+
+// Like is_whole_file, for the image of one page. What a TIFF holds beside it is not used, and may be broken:
+// some scanners leave the place open that would lead to a next page.
 [[nodiscard]] bool is_whole_scan(cstr path);

@@ -90,7 +90,10 @@ enum : std::uint32_t {
     IMG_FLAG_MESSAGE = 0x100,
     IMG_FLAG_VIRTUAL_RESCAN = 0x1000
 };
-enum : std::uint32_t { IMG_UFLAG_MARKED = 0x1 };
+enum : std::uint32_t {
+    IMG_UFLAG_MARKED = 0x1,
+    IMG_UFLAG_EDITED = 0x2 // something was typed on it since it was turned or cut
+};
 
 struct img_list_entry_t {
     std::uint32_t flag = 0;   // IMG_FLAG_

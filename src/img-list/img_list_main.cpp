@@ -67,7 +67,10 @@ constexpr option options[] = {
     {"--replace", 2,
      [](img_store &job, char **v) { return store_copy(job, IMG_MODE_REPLACE, number(v[0]), v[1]); }},
     {"--delete", 1, [](img_store &job, char **v) { return job.remove(number(v[0])); }},
-    {"--move", 2, [](img_store &job, char **v) { return job.move(number(v[0]), number(v[1])); }},
+    {"--move", 2,
+     [](img_store &job, char **v) {
+         return job.has(number(v[1])) && job.remove(number(v[0])) && job.insert_deleted(number(v[1]));
+     }},
     {"--time", 2, [](img_store &job, char **v) { return time_appending(job, number(v[0]), v[1]); }},
     {"--head", 0, [](img_store &job, char **) { return print_head(job); }},
     {"--list", 0, [](img_store &job, char **) { return print_entries(job); }}};

@@ -8,7 +8,6 @@
 #include "common/ktl_home.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_files.h"
-#include "img-list/page_index.h"
 #include "img-list/page_info.h"
 #include "img-name/img_msg.h"
 
@@ -206,12 +205,12 @@ bool img_store::remove(int place) {
         return false;
     const img_list_entry_t page = entry(place);
     const std::string next = has(place + 1) ? entry(place + 1).image.str() : "";
-    const bool inherits = !next.empty() && page_index_hand_on(capture_, page.image.str(), next);
+    const std::vector<page_index_value> taken =
+        page_index_hand_on(capture_, page.image.str(), capture_, next);
     img_list_head_t head = head_;
     counter(head, page, CNT_DELETED_FRONT)++;
     if (!write_list(head, [&] { return file_list_del(*list_, slot_at(place)) == 0; })) {
-        if (inherits)
-            page_index_take_back(capture_, page.image.str(), next);
+        page_index_take_back(capture_, next, taken);
         return false;
     }
     pages_.erase(pages_.begin() + place - 1);
@@ -220,7 +219,7 @@ bool img_store::remove(int place) {
     if (!move_all(capture_, trash(), page))
         LogPrint(1, "img_store: WARNING files of the deleted page %s stay\n", page.image.str().c_str());
     move_marks(place, -1);
-    deleted_ = deleted_page{page, keep_place(place), inherits ? next : ""};
+    deleted_ = deleted_page{page, keep_place(place), next, taken};
     changed(place);
     return true;
 }
@@ -248,27 +247,17 @@ bool img_store::insert_deleted(int place) {
         return false;
     pages_.insert(pages_.begin() + place - 1, page);
     const std::string id = page.entry.image.str(), next = has(place + 1) ? entry(place + 1).image.str() : "";
-    if (place != deleted_place())
-        page_index_hold(capture_, id, next);
-    else if (next == deleted_->heir)
-        page_index_take_back(capture_, id, next);
+    if (place == deleted_place() && next == deleted_->heir) {
+        page_index_take_back(capture_, next, deleted_->taken);
+    } else {
+        std::vector<std::string> before;
+        for (int other = 1; other < place; other++)
+            before.push_back(entry(other).image.str());
+        page_index_hold(capture_, id, next, before);
+    }
     move_marks(place - 1, 1);
     deleted_.reset();
     changed(place);
-    return true;
-}
-
-bool img_store::move(int place, int to) {
-    if (!is_editable(place) || !has(to) || !write_list(head_, [&] {
-            return file_list_move(*list_, slot_at(place), slot_at(to), to < place) == 0;
-        }))
-        return false;
-    const img_list_page_t page = pages_[std::size_t(place - 1)];
-    pages_.erase(pages_.begin() + place - 1);
-    pages_.insert(pages_.begin() + to - 1, page);
-    move_marks(place, -1);
-    move_marks(to, 1);
-    changed(std::min(place, to));
     return true;
 }
 
@@ -290,9 +279,11 @@ bool img_store::is_as_cut(const img_list_entry_t &page, int version) const {
     auto text = [&](cstr of, const char *key) {
         return page_info_get(path_of(capture_, IMG_DATA_INFO, of), key).value_or("");
     };
-    return page.image_version == version && std::ranges::all_of(typed_texts, [&](const char *key) {
-               return text(id, key) == text(version_id(id, version - 1), key);
-           });
+    // Older programs told it by these texts alone.
+    return page.image_version == version && !(page.uflags & IMG_UFLAG_EDITED)
+           && std::ranges::all_of(typed_texts, [&](const char *key) {
+                  return text(id, key) == text(version_id(id, version - 1), key);
+              });
 }
 
 std::optional<img_store::undone> img_store::undo_rescan(int place, bool all) {
@@ -319,8 +310,11 @@ std::optional<img_store::undone> img_store::undo_rescan(int place, bool all) {
         if (const auto text = page_info_get(file(place, IMG_DATA_INFO), key);
             text != page_info_get(file(whole, IMG_DATA_INFO), key) && !set_text(whole, key, text))
             return std::nullopt;
-    if (!carry_texts(capture_, id, version_id(id, 0), typed_texts))
+    if (!carry_texts(capture_, id, version_id(id, 0), typed_texts)
+        || !page_index_copy_local(file(place, IMG_DATA_PAGE_INDEX), file(whole, IMG_DATA_PAGE_INDEX))
+        || !set_edited(place, false))
         return std::nullopt;
+    page_index_take_back(capture_, id, page_index_hand_on(capture_, id, capture_, owner));
     return all ? undo_rescan(whole, all) : restore_version(whole, page.group % max_versions);
 }
 
@@ -342,7 +336,7 @@ std::optional<img_store::undone> img_store::restore_version(int place, int versi
     // A part that is taken back to its first version is the whole page, too, and the other parts go.
     const std::int32_t siblings = version ? 0 : std::exchange(page.group, 0);
     undone result{place, false};
-    std::vector<std::pair<int, img_list_entry_t>> changes{{place, page}};
+    std::vector<std::pair<int, img_list_entry_t>> changes;
     std::vector<int> gone;
     for (int other = 1; other <= count(); other++) {
         const img_list_entry_t &part = entry(other);
@@ -350,14 +344,16 @@ std::optional<img_store::undone> img_store::restore_version(int place, int versi
             continue;
         if (is_as_cut(part, 1)) {
             gone.push_back(other);
+            page.uflags |= part.uflags;
         } else {
             changes.emplace_back(other, part).second.group = 0;
             result.parts_stay = true;
         }
     }
+    changes.emplace_back(place, page);
     for (int part : gone)
         if (has(part + 1))
-            page_index_hand_on(capture_, entry(part).image.str(), entry(part + 1).image.str());
+            page_index_hand_on(capture_, entry(part).image.str(), capture_, entry(part + 1).image.str());
     auto set = [&](const auto &one) { return img_list_set_entry(*list_, slot_at(one.first), one.second); };
     auto remove = [&](int part) { return file_list_del(*list_, slot_at(part)) == 0; };
     if (!write_list(head_,
@@ -415,6 +411,11 @@ bool img_store::set_bit(int place, std::uint32_t img_list_entry_t::*field, std::
                           [&](img_list_entry_t &page) { return set_bits(page.*field, bit, on); });
 }
 
+// Only a page that was turned or cut can be taken back.
+bool img_store::set_edited(int place, bool on) {
+    return entry(place).image_version == 0 || set_bit(place, &img_list_entry_t::uflags, IMG_UFLAG_EDITED, on);
+}
+
 bool img_store::set_marked(int place, bool on) {
     return set_bit(place, &img_list_entry_t::uflags, IMG_UFLAG_MARKED, on);
 }
@@ -438,11 +439,20 @@ bool img_store::delete_all_messages() {
 }
 
 bool img_store::set_text(int place, cstr key, cstr text) {
-    if (!is_editable(place) || !page_info_set(file(place, IMG_DATA_INFO), key, text))
+    if (!is_editable(place) || !page_info_set(file(place, IMG_DATA_INFO), key, text)
+        || !set_edited(place, true))
         return false;
     const bool listed = key != "user_name" || change_entries(place, place, [&](img_list_entry_t &page) {
                             return page.dst = text, true;
                         });
     changed(place);
     return listed;
+}
+
+bool img_store::set_values(int place, cstr templ, const std::function<void(ktl_cfg_t &)> &store) {
+    if (!is_editable(place) || !page_index_edit(capture_, templ, entry(place).image.str(), store)
+        || !set_edited(place, true))
+        return false;
+    changed(place);
+    return true;
 }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "img-list/img_list.h"
+#include "img-list/page_index.h"
 
 #include <ctime>
 #include <functional>
@@ -122,9 +123,6 @@ public:
     int deleted_place() const { return deleted_ ? *deleted_->place : 0; } // where it belongs
     [[nodiscard]] bool insert_deleted(int place);
 
-    // Afterwards the page is at place `to`.
-    [[nodiscard]] bool move(int place, int to);
-
     // Back to the version before the last virtual rescan, or before the first. Parts that were cut from the
     // page go with it, and a part goes back into its page; but what has been changed since stays.
     struct undone {
@@ -141,6 +139,8 @@ public:
     [[nodiscard]] bool delete_all_messages();
     // A text of the page's info file: "user_name", "masking_name" or "user_text".
     [[nodiscard]] bool set_text(int place, cstr key, cstr text);
+    // What was typed into the fields of the page index (page_index_edit).
+    [[nodiscard]] bool set_values(int place, cstr templ, const std::function<void(ktl_cfg_t &typed)> &store);
 
 private:
     struct new_page {
@@ -152,7 +152,8 @@ private:
         int mode, place;
         origin from;
         std::vector<new_page> pages;
-        std::vector<std::string> files;                         // stored so far
+        std::vector<std::string> files;      // stored so far
+        std::vector<page_index_value> taken; // from the deleted page by the one at its place
         std::uint32_t time = std::uint32_t(std::time(nullptr)); // for pages that bring none
 
         bool rescans() const { return mode == IMG_MODE_VIRTUAL_RESCAN; }
@@ -161,7 +162,9 @@ private:
     struct deleted_page {
         img_list_entry_t entry;
         mark place;
-        std::string heir; // the page that took over what was typed on this one
+        std::string heir; // the page behind it, and what that took over
+        std::vector<page_index_value> taken;
+        bool is_replaced = false; // by the heir, which was scanned at its place
     };
 
     img_store() = default;
@@ -176,6 +179,7 @@ private:
     // Applies `change` to the entries from `first` to `last`; it tells whether it changed one.
     bool change_entries(int first, int last, const std::function<bool(img_list_entry_t &)> &change);
     bool set_bit(int place, std::uint32_t img_list_entry_t::*field, std::uint32_t bit, bool on);
+    bool set_edited(int place, bool on);
     void changed(int place) const;
     // Pages came (or went, when negative) behind the one at `place`.
     void move_marks(int place, int by);
@@ -184,6 +188,7 @@ private:
     bool is_as_cut(const img_list_entry_t &page, int version) const;
     std::optional<undone> restore_version(int place, int version);
 
+    bool replaces_deleted() const;
     bool inherit(new_page &page, const img_list_entry_t &old);
     int place_of_half(int place, int half) const;
     bool inherit_pages();

@@ -54,6 +54,11 @@ bool share_sheet(const img_list_entry_t &a, const img_list_entry_t &b) {
     return !((a.flag | b.flag) & IMG_FLAG_PLACEHOLDER) && (stored_together || follows_in_sheet(a, b));
 }
 
+// Also the parts that the operator has cut.
+bool are_of_one_sheet(const img_list_entry_t &a, const img_list_entry_t &b) {
+    return share_sheet(a, b) || (b.group && (b.group == a.group || version_owner(b.group) == a.image.str()));
+}
+
 bool is_back_of(const img_list_entry_t &front, const img_list_entry_t &back) {
     return follows_in_sheet(front, back) && front.split_count == back.split_count;
 }
@@ -190,18 +195,19 @@ bool img_store::put_data(const img_data_t &data) {
 
 img_store::range img_store::replaced() const {
     const transaction &open = *transaction_;
+    const auto is_image = [](const new_page &page) { return page.entry.flag & IMG_FLAG_IMAGE; };
+    const auto images = std::ranges::count_if(open.pages, is_image);
     if (!open.replaces()) {
         int place = open.place;
-        // A scan that goes before a back goes before its front: nothing lies between the two.
+        // Nothing lies between the two sides of a leaf, and only a single one between two halves of a sheet.
+        const auto belongs_before = images > 1 ? are_of_one_sheet : is_back_of;
         while (open.mode == IMG_MODE_INSERT && open.from == origin::scan && place > 1 && has(place)
-               && is_back_of(entry(place - 1), entry(place)))
+               && belongs_before(entry(place - 1), entry(place)))
             place--;
         return {place, 0};
     }
     if (open.from != origin::scan || open.rescans())
         return replaced(open.place, 1);
-    const auto is_image = [](const new_page &page) { return page.entry.flag & IMG_FLAG_IMAGE; };
-    const auto images = std::ranges::count_if(open.pages, is_image);
     const auto first = std::ranges::find_if(open.pages, is_image);
     return replaced(images == 1 ? place_of_half(open.place, first->entry.split_page) : open.place,
                     int(images));
@@ -234,14 +240,28 @@ img_store::range img_store::replaced(int place, int images) const {
     return {std::min(place, last - taken + 1), taken};
 }
 
+// Whether the new pages take the place of the one that was deleted last.
+bool img_store::replaces_deleted() const {
+    const auto [first, count] = replaced();
+    return deleted_ && !deleted_->is_replaced && transaction_->from != origin::copy && !count
+           && first == deleted_place();
+}
+
 // Placeholders that come with a scan have no part in it.
 bool img_store::inherit_pages() {
     const auto is_image = [](const new_page &page) { return page.entry.flag & IMG_FLAG_IMAGE; };
     const bool has_images = std::ranges::any_of(transaction_->pages, is_image);
+    if (transaction_->rescans()) {
+        const img_list_entry_t whole = entry(transaction_->place);
+        return std::ranges::all_of(transaction_->pages, [&](new_page &page) { return inherit(page, whole); });
+    }
+    if (replaces_deleted())
+        transaction_->taken = page_index_hand_on(trash(), deleted_->entry.image.str(), capture_,
+                                                 transaction_->pages.front().entry.image.str());
     auto [place, left] = replaced();
     // What is left of the old sheet stays with the new one, so that both sides can be scanned again.
     const img_list_entry_t *old = left ? &entry(place) : nullptr;
-    if (old && old->split_group && !transaction_->rescans() && !(old->flag & IMG_FLAG_PLACEHOLDER))
+    if (old && old->split_group && !(old->flag & IMG_FLAG_PLACEHOLDER))
         for (new_page &page : transaction_->pages)
             page.entry.split_group = old->split_group;
     for (new_page &page : transaction_->pages) {
@@ -257,16 +277,26 @@ bool img_store::inherit_pages() {
 // What the operator and the scripts gave a page outlasts its picture.
 bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
     const std::string id = page.entry.image.str(), old_id = old.image.str();
+    const bool is_part = transaction_->rescans() && id != old_id;
     page.entry.uflags = old.uflags;
-    if (transaction_->rescans()) {
+    if (is_part || (transaction_->pages.size() > 1 && !old.group))
+        page.entry.uflags &= ~IMG_UFLAG_EDITED;
+    if (is_part) {
+        page.entry.flag |= IMG_FLAG_VIRTUAL_RESCAN;
+        page.entry.image_version = 1;
+        page.entry.group = version_number(old, old.image_version);
+        // Finalize writes a rescanned page in the format of its original, and so it shall the parts of it.
+        if (!share_original(capture_, old_id, id))
+            return false;
+        const std::string from = path_of(capture_, IMG_DATA_PAGE_INDEX, old_id),
+                          to = path_of(capture_, IMG_DATA_PAGE_INDEX, id);
+        if (tvk_exists(from) && (!make_folder_for(capture_, to) || !page_index_copy_local(from, to)))
+            return false;
+    } else if (transaction_->rescans()) {
         page.entry.flag |= IMG_FLAG_VIRTUAL_RESCAN;
         page.entry.image_version = old.image_version + 1;
         page.entry.split_group = old.split_group;
         page.entry.group = old.group;
-        // Its info file was copied when the work began, and the operator may have typed on since.
-        if (transaction_->from == origin::copy
-            && !carry_texts(capture_, version_id(id, old.image_version), id, {"user_name", "user_text"}))
-            return false;
     } else {
         for (int typ : {messages, int(IMG_DATA_PAGE_INDEX)}) {
             const std::string from = path_of(capture_, typ, old_id), to = path_of(capture_, typ, id);
@@ -277,7 +307,7 @@ bool img_store::inherit(new_page &page, const img_list_entry_t &old) {
         }
     }
     page.typed_before = path_of(capture_, IMG_DATA_INFO,
-                                transaction_->rescans() ? version_id(id, old.image_version) : old_id);
+                                transaction_->rescans() ? version_id(old_id, old.image_version) : old_id);
     // Its own name, not that of another page, which a scan may bring for all its images.
     if (!page.user_name)
         page.user_name = cstr(page_info_get(page.typed_before, "user_name")).not_empty();
@@ -319,21 +349,10 @@ bool img_store::finish_pages() {
         return refuse("commit", "a page has no image");
     if (!inherit_pages())
         return refuse("commit", "copy messages and page index");
-    const std::int32_t cut_from =
-        open.rescans() ? version_number(entry(open.place), entry(open.place).image_version) : 0;
-    const std::span parts = std::span(open.pages).subspan(open.rescans() ? 1 : open.pages.size());
-    // Finalize writes a rescanned page in the format of its original, and so it shall the other parts of it.
-    for (img_list_entry_t &part : parts | std::views::transform(&new_page::entry)) {
-        part.flag |= IMG_FLAG_VIRTUAL_RESCAN;
-        part.image_version = 1;
-        part.group = cut_from;
-        if (!share_original(capture_, version_owner(cut_from), part.image.str()))
-            return refuse("commit", "save version");
-    }
     if (!std::ranges::all_of(open.pages, [&](new_page &page) { return write_info(page); }))
         return refuse("commit", "write info file");
     // What is typed on a part from now on is told by the difference.
-    for (const new_page &part : parts)
+    for (const new_page &part : std::span(open.pages).subspan(open.rescans() ? 1 : open.pages.size()))
         if (const std::string id = part.entry.image.str();
             !carry_texts(capture_, id, version_id(id, 0), {"user_name", "user_text"}))
             return refuse("commit", "write info file");
@@ -357,7 +376,8 @@ img_list_head_t img_store::head_after_commit() const {
 int img_store::commit() {
     if (!transaction_)
         return 0;
-    const bool rescans = transaction_->rescans(), is_behind = transaction_->mode == IMG_MODE_BEHIND;
+    const bool rescans = transaction_->rescans(), is_behind = transaction_->mode == IMG_MODE_BEHIND,
+               replaces_deleted = this->replaces_deleted();
     const auto [first, count] = replaced();
     std::vector<img_list_page_t> added;
     auto link_pages = [&, first = first, count = count] {
@@ -383,10 +403,18 @@ int img_store::commit() {
         abort();
         return 0;
     }
+    if (replaces_deleted) {
+        page_index_take_back(capture_, deleted_->heir, deleted_->taken);
+        deleted_->heir = added.front().entry.image.str();
+        deleted_->taken = std::move(transaction_->taken);
+        deleted_->is_replaced = true;
+    }
     transaction_.reset();
 
     const auto old = pages_.begin() + first - 1;
     for (const img_list_page_t &page : std::span(old, std::size_t(count))) {
+        if (deleted_ && deleted_->heir == page.entry.image.str())
+            deleted_->heir = added[std::size_t(&page - &*old)].entry.image.str();
         if (!rescans)
             remove_all(capture_, page.entry);
         // Put back, the deleted page stands beside the new sheet, and is no part of it.

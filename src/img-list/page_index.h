@@ -1,8 +1,9 @@
 // The page index: variables that the operator types or the numbering script counts from page to page.
 //
-// Every page keeps its values in a file of its own, in the group of the job's template. A page starts from
-// the one before it, the first from the job's "page-index". The script must be prepared for its job
-// (name_init_script).
+// Every page keeps its values in a file of its own, in the group of the job's template. A persistent value
+// holds from the page where it was typed up to the next one that has its own, a local one for its page only;
+// where nothing was typed those of the job's "page-index" count. Who clears a field has typed that it is
+// empty. The script must be prepared for its job (name_init_script).
 #pragma once
 
 #include "base/core/cstr.h"
@@ -17,8 +18,9 @@ struct name_t;
 bool page_index_is_used(name_t &name);
 
 // Computes the values of the page `image` at `place` (from 1) from those of `previous`, which is empty for
-// the first page. Its file is written only when that changes it; false, with a log line, when this fails,
-// and when the script broke off: its `error` then says why.
+// the first page. Afterwards its file has an item for every variable that is typed on pages. It is written
+// only when that changes it; false, with a log line, when this fails, and when the script broke off: its
+// `error` then says why.
 bool page_index_step(name_t &name, cstr previous, cstr image, int place);
 // The same for the step function of a list (file_list_set_nth_func).
 bool img_mng_file_list_nth_func(file_list_t &list, file_list_pos_t previous, file_list_pos_t slot,
@@ -27,14 +29,29 @@ bool img_mng_file_list_nth_func(file_list_t &list, file_list_pos_t previous, fil
 // Loads a page's values into the script. A page without any changes nothing.
 void page_indexe_read_result(name_t &name, cstr templ, cstr image);
 
-// Has `store` put what the operator typed into a page's values, and writes them. A persistent value that
-// changes holds from this page on, up to the next one where it was typed. False when nothing was written.
+// Has `store` put what the operator typed into an empty configuration, below the group of the template, and
+// writes it as the page's own. False when nothing was written.
 [[nodiscard]] bool page_index_edit(cstr capture, cstr templ, cstr image,
-                                   const std::function<void(ktl_cfg_t &values)> &store);
+                                   const std::function<void(ktl_cfg_t &typed)> &store);
+// Gives a page that is made of another one the local values of that; both by their files.
+[[nodiscard]] bool page_index_copy_local(cstr from, cstr to);
 
-// What a page that comes or goes has to do for the one behind it, lest a chapter changes its name: that one
-// takes over what was typed on a page that goes, unless it has its own (true when there was something); gives
-// it back when the page returns; and keeps what it has when the page comes from elsewhere.
-bool page_index_hand_on(cstr capture, cstr from, cstr next);
-void page_index_take_back(cstr capture, cstr to, cstr next);
-void page_index_hold(cstr capture, cstr added, cstr next);
+// What begins on a page, such as a chapter, belongs to its place too: persistent values that were typed
+// there, and the starts of counters.
+struct page_index_value {
+    std::string templ, group, variable;
+    int typ;
+    ktl_cfg_value_t value;
+};
+// So the page behind one that goes takes that over, but for what begins on itself; the result is what it
+// took. `from` is the folder that has the files of the page that goes.
+std::vector<page_index_value> page_index_hand_on(cstr from, cstr gone, cstr capture, cstr next);
+// It gives that back when the page returns, unless something else was typed meanwhile.
+void page_index_take_back(cstr capture, cstr next, const std::vector<page_index_value> &taken);
+// It keeps the persistent values that it has when a page comes from elsewhere. `before` are all pages before
+// that one.
+void page_index_hold(cstr capture, cstr added, cstr next, const std::vector<std::string> &before);
+
+// The texts that the pages have for a variable and that it cannot hold once it is of the type `data_typ`
+// (INDEX_DATA_), each behind the page's place.
+std::vector<std::string> page_index_lost(cstr capture, cstr templ, cstr variable, int data_typ);

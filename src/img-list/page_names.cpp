@@ -34,8 +34,10 @@ page_names::page_names(img_store &store) : store_(store) {
 void page_names::changed(int place) {
     computed_ = std::min(computed_, place - 1);
     names_.clear(); // they may depend on the number of pages
-    if (script_)
-        img_mng_set_scan_counter_vars(store_.head(), *script_);
+    if (!script_)
+        return;
+    img_mng_set_scan_counter_vars(store_.head(), *script_);
+    name_sym_put_val(*script_, "images", store_.count());
 }
 
 bool page_names::catch_up(int place, std::chrono::milliseconds time) {

@@ -9,6 +9,7 @@
 #include "image/turned_lines.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_files.h"
+#include "img-list/page_index.h"
 #include "img-list/picture.h"
 
 #include <cmath>
@@ -263,6 +264,7 @@ prepared_pages prepare(cstr capture, Work work) {
             work(maker, result);
         } catch (const failure &error) {
             result.error = error.what();
+            remove_left_files();
         }
     }).join();
     return result;
@@ -322,8 +324,8 @@ prepared_pages prepare_duplicate(cstr capture, const img_list_entry_t &page) {
                 maker.copy(file, kind.typ);
         }
         if (const std::string values = path_of(capture, IMG_DATA_PAGE_INDEX, page.image.str());
-            tvk_exists(values))
-            maker.copy(values, IMG_DATA_PAGE_INDEX);
+            tvk_exists(values) && !page_index_copy_local(values, maker.new_file(IMG_DATA_PAGE_INDEX)))
+            throw failure(unwritable);
         if (page.flag & IMG_FLAG_PLACEHOLDER)
             result.pages.back().push_back({.typ = IMG_DATA_PLACEHOLDER});
     });
@@ -359,8 +361,10 @@ prepared_pages prepare_rescan(cstr capture, const img_list_entry_t &page, std::v
                 dpi = usual_dpi;
             if (turns % 2)
                 std::swap(dpi.x, dpi.y);
-            if (!area.name.empty())
-                ktl_cfg_id_set_str(&info->item, "masking_name", area.name);
+            // What is typed while this runs counts: a text that is missing here is taken from the page then.
+            for (const char *key : {"user_name", "user_text"})
+                ktl_cfg_id_set_str(&info->item, key, "");
+            ktl_cfg_id_set_str(&info->item, "masking_name", area.name);
             ktl_cfg_id_set_int(&info->item, "pdf_compr", 0);
             const std::string file = maker.new_file(IMG_DATA_IMAGE);
             if (decoded) {

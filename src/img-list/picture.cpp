@@ -4,12 +4,16 @@
 #include "base/core/log.h"
 #include "base/files/copy.h"
 #include "base/files/misc_io.h"
+#include "common/ktl_env.h"
+#include "common/work_folder.h"
 #include "folpdf/srgb_profile.h"
+#include "image/load/decoders.h"
 #include "image/turned_lines.h"
 #include "image/tvk_img_check.h"
 
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <mutex>
 
 namespace ktl::pages {
@@ -28,13 +32,31 @@ MagickBooleanType go_on(const char *, MagickOffsetType, MagickSizeType, void *st
     return static_cast<const stop_flag *>(stop)->is_set() ? MagickFalse : MagickTrue;
 }
 
+// For what does not fit into the library's memory. After a kill it would stay in the system's folder.
+const ktl::work_folder &library_folder() {
+    static const ktl::work_folder folder(KTL_ENV ? KTL_ENV->path_tmp
+                                                 : std::filesystem::temp_directory_path().string());
+    return folder;
+}
+
 MagickWand *new_wand() {
     static std::once_flag started;
-    std::call_once(started, MagickWandGenesis);
+    std::call_once(started, [] {
+        MagickWandGenesis();
+        ExceptionInfo *const error = AcquireExceptionInfo();
+        if (tvk_exists(library_folder().path()))
+            SetImageRegistry(StringRegistryType, "temporary-path", library_folder().path().c_str(), error);
+        DestroyExceptionInfo(error);
+    });
     return NewMagickWand();
 }
 
 } // namespace
+
+void remove_left_files() {
+    if (!library_folder().clear())
+        LogPrint(1, "page_work: WARNING temporary files stay in >%s<\n", library_folder().path().c_str());
+}
 
 const char *coder_of(int format) {
     if (format >= IMG_TYPE_PBM && format <= IMG_TYPE_PPM)
@@ -56,6 +78,9 @@ std::pair<int, int> preview_size(int width, int height) {
 
 picture::picture(cstr file, int format, extent extent, const stop_flag &stop)
     : wand_(new_wand(), DestroyMagickWand) {
+    // The library would take many gigabytes for more than the own decoders do.
+    if (int width = 0, height = 0; tvk_img_check_get_wh(file, width, height) && !is_page_size(width, height))
+        throw failure(lingo_text("img_mng", "The image is too large"));
     // The library does not know the colours of PNM files from their header, and loses memory with each.
     const bool reads_all = extent == whole || cstr(coder_of(format)) == "pnm";
     MagickSetProgressMonitor(wand(), go_on, const_cast<stop_flag *>(&stop));

@@ -23,6 +23,10 @@ struct failure : std::runtime_error {
     explicit failure(const lingo_text &text) : std::runtime_error(text.str()) {}
 };
 
+// After a failure: the library forgets its temporary files then, which may fill the disk. Those of a picture
+// that is still at work lose only their names.
+void remove_left_files();
+
 // The library's name for a format that it is to read; null for all others.
 const char *coder_of(int format);
 

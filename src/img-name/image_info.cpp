@@ -106,21 +106,6 @@ void put_paths(name_t &name, cstr file_id, cstr job_folder) {
 
 // What goes beyond an item setting the variable of its own name.
 void put_derived(name_t &name, const info_file &file) {
-    static constexpr std::pair<const char *, const char *> without_value[] = {
-        {"capture_user", "capture-user"},
-        {"ktl_capture_user", "ktl-capture-user"},
-        {"scanner_host_name", "scanner-host-name"},
-        {"scanner_device_name", "scanner-device-name"},
-        {"firmware_version", "firmware-version"},
-        {"local_host", "localhost"},
-        {"settings", "settings"},
-        {"workstation_id", "workstation-id"},
-        {"scanner_id", "scanner-id"},
-        {"user_text", "user-text"},
-        {"scanner_address", ""},
-        {"proxy", ""},
-        {"masking_name", ""},
-        {"user_name", ""}};
     static constexpr std::pair<const char *, const char *> from_settings[] = {
         {"colormode", "colormode"},   {"fileformat", "fileformat"},
         {"tiff_compr", "tiff_compr"}, {"set_pdf_compr", "pdf_compr"},
@@ -129,8 +114,10 @@ void put_derived(name_t &name, const info_file &file) {
         {"rotation", "rotation"},     {"gamma", "gamma"},
         {"sharpen", "sharpen"}};
 
-    for (auto [key, text] : without_value)
-        put_known(name, key, file.text(key, text));
+    for (const char *key : {"capture_user", "ktl_capture_user", "scanner_host_name", "scanner_device_name",
+                            "firmware_version", "local_host", "settings", "workstation_id", "scanner_id",
+                            "user_text", "scanner_address", "proxy", "masking_name", "user_name"})
+        put_known(name, key, file.text(key, ""));
     // These count in any integer type; others only as int.
     for (const char *key : {"device_type", "device_class", "scan_time", "image_par_set", "continuous_counter",
                             "side", "split_page", "split_mode", "image_size", "image_width", "image_height",

@@ -64,7 +64,7 @@ void print_join(std::FILE *stream, const std::string &program, const file_group 
 
 bool all_paths_fit(const pdftk_mpage_t &collector) {
     auto fits = [](const std::string &path) {
-        const bool ok = name_path_fits_command(path);
+        const bool ok = tvk_path_fits_command(path);
         if (!ok)
             LogPrint(1, "pdftk_mpage_print: ERROR quote or line break in >%s<\n", path.c_str());
         return ok;
@@ -75,10 +75,6 @@ bool all_paths_fit(const pdftk_mpage_t &collector) {
 }
 
 } // namespace
-
-bool name_path_fits_command(cstr path) {
-    return path.view().find_first_of("\"\n\r") == std::string_view::npos;
-}
 
 int name_multi_page_list_append(name_t &name, cstr id, cstr cmd, int page_number) {
     auto *pages = pages_of(name, "name_multi_page_list_append", id, cmd);
@@ -118,7 +114,7 @@ int pdftk_mpage_print(const pdftk_mpage_t &collector, std::FILE *stream, bool pl
         return 0;
     if (!all_paths_fit(collector))
         return 1;
-    const std::string joined = collector.tmp + "/tesseract-mpage.tmp";
+    const std::string joined = collector.tmp + "/" + joined_pages_name;
     const std::vector<file_group> groups = group_pages(collector.list);
     file_group parts;
     if (groups.size() > 1) {

@@ -9,10 +9,6 @@
 #include <unordered_map>
 #include <vector>
 
-// Whether a path can stand between the quotes of a command line. A double quote or a line break would end the
-// word, and there is no way to escape them.
-bool name_path_fits_command(cstr path);
-
 struct name_multi_page_t {
     int page_number = 0;
     std::string cmd;
@@ -52,6 +48,9 @@ struct pdftk_mpage_t {
     std::string data_file; // the shell script that runs last and makes `dst` of it
     std::vector<pdftk_mpage_entry_t> list;
 };
+
+// In the folder `tmp`, before the script gives them their title and place.
+inline constexpr const char *joined_pages_name = "tesseract-mpage.tmp";
 
 // The calls that join the pages, in groups that the program and the system can take; `plain` gives the bare
 // command lines. 0; 1 when a path does not fit a command, and nothing is written.

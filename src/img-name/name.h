@@ -130,6 +130,10 @@ std::shared_ptr<name_t> name_new_from_mem(cstr text, name_print_func print = {},
 // whoever prepares the script further does it again.
 void name_note_job_values(name_t &name);
 
+// Who asks for the files: an account of the system and a user of the workstation. As a rule that is who works
+// here now.
+void name_set_users(name_t &name, const std::string &account, const std::string &user);
+
 // Whether the script defines a function of that name; and whether that has any statement.
 bool name_has_function(const name_t &name, cstr function);
 bool name_function_has_body(const name_t &name, cstr function);

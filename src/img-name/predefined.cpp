@@ -6,6 +6,7 @@
 #include "common/ktl_env.h"
 #include "common/modes.h"
 #include "common/shared_files.h"
+#include "common/tesseract.h"
 #include "img-name/name_words.h"
 #include "img-name/page_path.h"
 
@@ -70,8 +71,6 @@ constexpr std::pair<const char *, const char *> start_texts[] = {
     {"image_ext", "image-extension"},
     {"preview_ext", "preview-extension"},
     {"image_ext_org", "image-extension-org"},
-    {"tesseract_languages", "eng"},
-    {"tesseract_mpage_languages", "eng"},
     {"__var_text_path__", ""},
     {"__var_trace_log_path__", ""},
     {"__var_external_programm__", ""},
@@ -167,14 +166,20 @@ void name_init_variables(name_t &name) {
     for (const char *key : string_variables)
         name_sym_add_put_val(name, key, start_text(key));
 
-    put_all(name, {"login_name", "ktl_capture_user", "current_user", "finalize_user"}, ktl::user_name());
-    put_all(name, {"ktl_login_name", "ktl_current_user", "ktl_finalize_user"}, modes_get_user());
+    name_sym_put_val(name, "ktl_capture_user", ktl::user_name());
+    name_set_users(name, ktl::user_name(), modes_get_user());
     name_sym_put_val(name, "operating_system", get_os_string());
+    put_all(name, {"tesseract_languages", "tesseract_mpage_languages"}, default_ocr_language());
     if (KTL_ENV) {
         name_sym_put_val(name, "vendor_name", KTL_ENV->vendor);
         name_sym_put_val(name, "skarvel_tmp_dir", KTL_ENV->path_tmp);
         name_sym_put_val(name, "skarvel_dir", KTL_ENV->home);
     }
+}
+
+void name_set_users(name_t &name, const std::string &account, const std::string &user) {
+    put_all(name, {"login_name", "current_user", "finalize_user"}, account);
+    put_all(name, {"ktl_login_name", "ktl_current_user", "ktl_finalize_user"}, user);
 }
 
 void name_read_global_symbols(name_t &name) {

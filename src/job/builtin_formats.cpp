@@ -2,6 +2,7 @@
 
 #include "base/core/format.h"
 #include "base/text/lingo.h"
+#include "common/tesseract.h"
 
 namespace {
 
@@ -17,15 +18,14 @@ struct option_field {
     std::string id;
     lingo_text label;
     std::string var;
-    const char *default_value;
-    std::string remote;
+    std::string default_value, remote;
 
     std::string script(const std::string &choices = "") const {
         return ktl::format(
             "item %s \"%s\" {\n  label = %s;\n  var = \"%s\";\n  default_value = \"%s\";\n"
             "  typ = \"string\";\n  remote = \"%s\";\n  label_x = 240;\n  entry_x = 320;\n%s}\n",
-            element, id.c_str(), translated(label).c_str(), var.c_str(), default_value, remote.c_str(),
-            choices.c_str());
+            element, id.c_str(), translated(label).c_str(), var.c_str(), default_value.c_str(),
+            remote.c_str(), choices.c_str());
     }
     std::string choice(const std::string &shown, const std::string &value) const {
         return "  item cfg_combo_entry \"" + id + "\" { label = " + shown + "; value = \"" + value
@@ -48,12 +48,23 @@ std::string pdf_options(const std::string &stem, const std::string &remote) {
            + dpi.script(resolutions);
 }
 
+// Declares what the options set.
+std::string ocr_languages(const std::string &prefix) {
+    std::string code;
+    for (const char *number : {"1", "2"})
+        code += "  string  " + prefix + "_language_" + number + " = \"" + default_ocr_language() + "\";\n";
+    return code;
+}
+
 std::string ocr_options(const std::string &prefix, lingo_text first, lingo_text second) {
     std::string id = "image_files_parameter_" + prefix;
     auto language = [&](const char *number, lingo_text label) {
-        return option_field{"cfg_tesseract", id + "_language" + number,
-                            label,           prefix + "_language_" + number,
-                            "eng",           "TesseractImageFile." + prefix + "_language" + number}
+        return option_field{"cfg_tesseract",
+                            id + "_language" + number,
+                            label,
+                            prefix + "_language_" + number,
+                            default_ocr_language(),
+                            "TesseractImageFile." + prefix + "_language" + number}
             .script();
     };
     return language("1", first) + language("2", second) + "item cfg_separator \"" + id
@@ -170,8 +181,7 @@ image_files_info_t tesseract() {
             .ext = "pdf",
             .default_name = page_name,
             .set_img_ext = 1,
-            .cmd_init = "  string  tesseract_language_1 = \"eng\";\n"
-                        "  string  tesseract_language_2 = \"deu\";\n",
+            .cmd_init = ocr_languages("tesseract"),
             .cmd_entry = "  tesseract_single_page();\n",
             .check_options = "  __var_tesseract_check__ = 1;\n",
             .par_scr = ocr_options("tesseract", lingo_text("tesseract", "First language"),
@@ -188,9 +198,8 @@ image_files_info_t tesseract_mpage() {
             .default_name = document_name,
             .multipage = IMAGE_FORMAT_MULTI_CODE,
             .set_img_ext = 1,
-            .cmd_init = "  string  tesseract_mpage_language_1 = \"eng\";\n"
-                        "  string  tesseract_mpage_language_2 = \"deu\";\n"
-                        "  string  tesseract_mpage_tmp_path   = \"c:/tmp\";\n",
+            .cmd_init =
+                ocr_languages("tesseract_mpage") + "  string  tesseract_mpage_tmp_path   = \"c:/tmp\";\n",
             .cmd_prepare = "  tesseract_multi_page_prepare();\n",
             .cmd_prefix = "  __pdftk_mpage_prefix__(pdftk_exe, capture_path_tmp, tesseract_mpage_full_path,"
                           " tesseract_mpage_data_file);\n",

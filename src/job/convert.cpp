@@ -287,19 +287,15 @@ bool write_job_file(const std::string &job_file, cstr capture_path) {
            || fail("convert job file: ERROR rename >%s< to >%s<\n", draft.c_str(), job_file.c_str());
 }
 
-// A job's capture folder bears its id, or a deletion would leave it. Older versions left the name to others.
+// A job's capture folder bears its id, or a deletion would leave it. One that is not the job's alone keeps
+// its name: the others would not find it, and the deletion would take their files.
 std::string name_capture_folder(const std::string &capture_path, const std::string &name, cstr job_id) {
     const std::string by_id = gen_path({tvk_split_path(capture_path).value_or(""), job_id});
     auto holds_job = [&](const std::string &folder) {
         return tvk_exists(gen_path({folder, name + ".file-list"}));
     };
-    auto is_of_another_job = [&](const std::string &entry) {
-        return (entry.ends_with(".file-list") && entry != name + ".file-list")
-               || tvk_exists(gen_path({capture_path, entry, "job"}));
-    };
-    const auto entries = dir_list(capture_path);
-    const bool is_free = !tvk_exists(by_id) && holds_job(capture_path) && entries
-                         && std::ranges::none_of(*entries, is_of_another_job);
+    const bool is_free =
+        !tvk_exists(by_id) && holds_job(capture_path) && !ktl::holds_files_of_others(capture_path);
     return holds_job(by_id) || (is_free && tvk_rename(capture_path, by_id) == 0) ? by_id : capture_path;
 }
 

@@ -20,6 +20,7 @@ namespace {
 using format_t = image_files_info_t;
 
 constexpr std::size_t most_formats = 32, longest_prefix = 63;
+constexpr int not_installed = 1; // as a version
 
 constexpr std::pair<const char *, int format_t::*> number_keys[] = {
     {"version", &format_t::version},         {"vr_recover", &format_t::vr_recover},
@@ -152,10 +153,16 @@ std::optional<image_formats_t> tvk_image_files_load(cstr dir) {
     tvk_image_files_read_dir(formats, KTL_ENV->path_image_formats, "ImageFormats", IMAGE_FORMAT_GLOBAL_DIR);
     tvk_image_files_read_file(formats, gen_path({KTL_ENV->path_scripte, "global-image-formats"}),
                               "GlobalImageFormats", IMAGE_FORMAT_GLOBAL_FILE);
+    ktl_cfg_group_foreach(&names->item, "ImageNames", [&](ktl_cfg_handle_t stored) {
+        if (ktl_cfg_id_get_int(stored, "active", 0)
+            && !std::ranges::count(formats, stored->id, &format_t::prefix))
+            formats.push_back(
+                {.prefix = stored->id, .label_text = stored->id, .version = not_installed, .declare = 1});
+    });
     for (format_t &format : formats) {
+        format.active = ktl_cfg_id_get_int(&names->item, names_key(format, "active"), 0) != 0;
         if (!format.usable())
             continue;
-        format.active = ktl_cfg_id_get_int(&names->item, names_key(format, "active"), 0) != 0;
         if (std::string name = ktl_cfg_id_get_str(&names->item, names_key(format, "name"), ""); !name.empty())
             format.name = name;
         format.parameter_code = options_code(format, *values);
@@ -165,15 +172,19 @@ std::optional<image_formats_t> tvk_image_files_load(cstr dir) {
 
 int tvk_image_files_save(const image_formats_t &formats, cstr dir) {
     return ktl::update_definition_file(dir, "image-names", names_failure(), [&](ktl_cfg_handle_t root) {
-        for (const format_t &format : formats)
-            if (format.usable()) {
-                ktl_cfg_id_set_int(root, names_key(format, "active"), format.active);
+        for (const format_t &format : formats) {
+            ktl_cfg_id_set_int(root, names_key(format, "active"), format.active);
+            if (format.usable())
                 ktl_cfg_id_set_str(root, names_key(format, "name"), format.name);
-            }
+        }
     });
 }
 
 std::string tvk_image_files_check_name(const image_files_info_t &format, index_list_t &list) {
+    if (format.is_missing())
+        return format.label_text + ": "
+               + lingo_get_string("image-files",
+                                  "This workstation does not have this format. Install it, or switch it off");
     std::string error = index_select_first_error(
         tvk_index_string_split(&list, cstr(format.name).not_empty(), INDEX_FOR_IMAGE_NAME,
                                INDEX_SPLIT_PATH | (format.active ? unsigned(INDEX_SPLIT_REQUIRED) : 0)));

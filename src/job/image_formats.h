@@ -26,7 +26,7 @@ struct image_files_info_t {
     std::string label_text, tooltip;
     std::uint32_t flags = 0;        // its origin
     std::uint32_t option_flags = 0; // the programs that it needs
-    int version = 0;                // a file of a later one is only listed, not used
+    int version = 0;                // one of a later version, or not installed here, is listed but not used
     std::string src, ext, default_name;
     int multipage = IMAGE_FORMAT_SINGLE_PAGE;
     int repl_img_ext = 1; // the name gets the extension,
@@ -44,6 +44,7 @@ struct image_files_info_t {
     std::string parameter_code; // the `code` of its options, run after each naming
 
     bool usable() const { return version < 1; }
+    bool is_missing() const { return active && !usable(); }
 };
 using image_formats_t = std::vector<image_files_info_t>;
 
@@ -56,13 +57,14 @@ void tvk_image_files_read_file(image_formats_t &formats, cstr file, cstr group, 
 void tvk_image_files_read_dir(image_formats_t &formats, cstr dir, cstr group, std::uint32_t flags);
 
 // All formats that the definition in `dir` can have, with what its "image-names" and "image-names-parameter"
-// say of them. None, and the operator is told, when one of these is damaged.
+// say of them, and those that it has switched on elsewhere. None, and the operator is told, when one of these
+// is damaged.
 std::optional<image_formats_t> tvk_image_files_load(cstr dir);
 // Writes "image-names"; it keeps the choices for formats that are not installed here. The options are stored
 // by their forms. 0, or 1, which the operator is told.
 [[nodiscard]] int tvk_image_files_save(const image_formats_t &formats, cstr dir);
 
-// What is wrong with a format's name, after its label; empty when nothing is.
+// What is wrong with a format or its name, after its label; empty when nothing is.
 std::string tvk_image_files_check_name(const image_files_info_t &format, index_list_t &list);
 
 // Appends the variables of every format.

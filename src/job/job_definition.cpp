@@ -122,6 +122,15 @@ int write_script(const job_definition_t &job, index_list_t list, cstr dir) {
     return index_build_name_script(std::move(list), dir, "num-script");
 }
 
+// Its files would be missing from the delivery without a word.
+bool lacks_format(const job_definition_t &job, index_list_t &known) {
+    const auto missing = std::ranges::find_if(job.formats, &image_files_info_t::is_missing);
+    if (missing == job.formats.end())
+        return false;
+    ktl::ui_port.message(tvk_image_files_check_name(*missing, known), TVK_STATUS_ERROR);
+    return true;
+}
+
 int store(const job_definition_t &job, const index_list_t &known, cstr dir) {
     auto store_choices = [&](ktl_cfg_handle_t finalize) {
         ktl_cfg_id_set_str(finalize, batch_key, job.finalize_batch);
@@ -184,7 +193,7 @@ int tvk_job_write_indexe(const job_definition_t &job, cstr dir) {
 int tvk_job_build_name_script(const job_definition_t &job, cstr dir) {
     LogPrint(1, "tvk_job_build_name_script: entry\n");
     index_list_t known = variables_and_functions(job);
-    return store(job, known, dir) || write_script(job, std::move(known), dir);
+    return lacks_format(job, known) || store(job, known, dir) || write_script(job, std::move(known), dir);
 }
 
 int job_definition_generate(cstr dir) {
@@ -192,7 +201,18 @@ int job_definition_generate(cstr dir) {
     if (!job)
         return 1;
     index_list_t known = variables_and_functions(*job);
-    return write_index_strings(*job, known, dir) || write_script(*job, std::move(known), dir);
+    return lacks_format(*job, known) || write_index_strings(*job, known, dir)
+           || write_script(*job, std::move(known), dir);
+}
+
+bool job_script_has_all_formats(cstr dir) {
+    const std::string script = tvk_read_file_to_mem(gen_path({dir, "num-script"})).value_or("");
+    const auto formats = tvk_image_files_load(dir);
+    return formats && std::ranges::all_of(*formats, [&](const image_files_info_t &format) {
+               return !format.is_missing()
+                      || script.find("__append_file_check_list__(" + format.prefix + "_full_path)")
+                             != script.npos;
+           });
 }
 
 std::string job_definition_check(const job_definition_t &job) {

@@ -44,6 +44,8 @@ std::vector<numbering_order_t> tvk_job_numbering_orders(const index_list_t &list
 
 // Makes the three generated files of a folder from its other ones, which it leaves alone.
 [[nodiscard]] int job_definition_generate(cstr dir);
+// Whether the script in the folder makes the files of all formats that are on, also of those missing here.
+bool job_script_has_all_formats(cstr dir);
 
 // What the compiler objects to in the job's script, a line each; empty when nothing. Writes no file.
 std::string job_definition_check(const job_definition_t &job);

@@ -15,6 +15,7 @@
 #include "common/modes.h"
 #include "common/shared_files.h"
 #include "common/ui_port.h"
+#include "img-name/page_path.h"
 #include "job/job_info.h"
 
 #include <algorithm>
@@ -63,6 +64,25 @@ bool holds_image(const std::string &capture_path) {
     return !error && entry != end;
 }
 
+// One of an older version, by the path below its capture folder.
+bool is_of_old_job(const std::string &path, const std::string &list) {
+    const std::size_t end = path.find('/');
+    const std::string_view rest = end == path.npos ? "" : std::string_view(path).substr(end + 1);
+    const std::string top = path.substr(0, end);
+    if (rest.empty()) {
+        const auto begins = [&](const std::string &own) { return top.starts_with(own); };
+        return top == "job.info" || top == "cmd.init"
+               || std::ranges::any_of(
+                   std::initializer_list<std::string>{list, "file-list", "finalize.job", "finalize-"},
+                   begins);
+    }
+    for (page_file kind : {page_file::image, page_file::preview, page_file::thumbnail, page_file::special,
+                           page_file::info, page_file::cmd})
+        if (top == page_folder_name(kind))
+            return page_id_number(rest.substr(0, PAGE_ID_LENGTH)).has_value();
+    return top == "job" || top == "tmp" || top == "log";
+}
+
 // Readers put the template's id before a dotted key, so an id with dots names groups within groups.
 void move_page_values(ktl_cfg_handle_t root, cstr previous_id, cstr templ_id) {
     ktl_cfg_handle_t group = ktl_cfg_search_item(root, previous_id);
@@ -82,8 +102,11 @@ std::string tvk_ktl_create_job_id() {
     static std::mutex mutex;
     static std::time_t last = 0;
     std::lock_guard lock(mutex);
-    last = std::max(std::time(nullptr), last + 1);
-    return ktl::format("%10u", unsigned(last));
+    std::string id;
+    do // the clock may have been set back
+        id = ktl::format("%10u", unsigned(last = std::max(std::time(nullptr), last + 1)));
+    while (ktl::is_known_to_queue(id));
+    return id;
 }
 
 std::optional<std::string> tvk_ktl_extract_job_id(cstr path) {
@@ -103,6 +126,13 @@ std::optional<std::string> ktl_job_split_job_id(cstr job_file) {
 
 std::string ktl::job_file_path(cstr job_id) {
     return gen_path({KTL_ENV->path_job_files, job_id.str() + ".ktl-job"});
+}
+
+bool ktl::is_known_to_queue(cstr job_id) {
+    const auto names = dir_list(KTL_ENV->path_finalize_jobs).value_or(std::vector<std::string>());
+    return std::ranges::any_of(names, [marker = job_id.str() + ".finalize-"](const std::string &name) {
+        return name.starts_with(marker);
+    });
 }
 
 bool ktl::is_capture_root_off(cstr capture_root) {
@@ -153,8 +183,22 @@ ktl::job_extent ktl::job_extent_of(cstr job_id, cstr capture_path) {
     folder.erase(folder.find_last_not_of(path_separators) + 1);
     if (!is_template_id(job_id) || tvk_split_file_part(folder) != job_id.str())
         return job_extent::file;
-    return tvk_exists(gen_path({folder, "job"})) || holds_image(folder) ? job_extent::folder
-                                                                        : job_extent::away;
+    if (!tvk_exists(gen_path({folder, "job"})) && !holds_image(folder))
+        return job_extent::away;
+    return holds_files_of_others(folder) ? job_extent::file : job_extent::folder;
+}
+
+bool ktl::holds_files_of_others(cstr folder) {
+    const auto lists = dir_list(folder, ".file-list").value_or(std::vector<std::string>());
+    if (lists.size() != 1)
+        return lists.size() > 1;
+    std::error_code error;
+    std::filesystem::recursive_directory_iterator entry(folder.str(), error), end;
+    for (; !error && entry != end; entry.increment(error))
+        if (!entry->is_directory(error)
+            && !is_of_old_job(entry->path().lexically_relative(folder.str()).string(), lists[0]))
+            return true;
+    return bool(error);
 }
 
 bool ktl::is_template_id(cstr id) {

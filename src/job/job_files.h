@@ -17,7 +17,8 @@
 #include <optional>
 #include <string>
 
-// The time of creation as ten characters. A process never gets the same one twice.
+// The time of creation as ten characters. A process never gets the same one twice, nor one that the finalize
+// queue knows.
 std::string tvk_ktl_create_job_id();
 // The last part of a path without its extension; none when that part has fewer than three characters.
 std::optional<std::string> tvk_ktl_extract_job_id(cstr path);
@@ -28,6 +29,10 @@ namespace ktl {
 
 // <jobs folder>/<id>.ktl-job
 std::string job_file_path(cstr job_id);
+
+// Whether the finalize queue has a marker of that id, which would count for another job with it, and may hide
+// that.
+bool is_known_to_queue(cstr job_id);
 
 struct job_place {
     std::string job_id, job_file, capture_path;
@@ -47,10 +52,13 @@ std::optional<std::string> job_capture_path(cstr job_file);
 // What is a job's own, by the capture folder that its job file names. A deletion takes no more than that.
 enum class job_extent {
     folder, // that folder, with all in it, and the job file
-    file,   // the job file: the folder has another name than the job, so it may be anybody's
+    file,   // the job file: the folder has another name than the job, or files of others lie in it
     away    // nothing for now: the folder is missing, or holds nothing of a job. Its disk or share may be off
 };
 job_extent job_extent_of(cstr job_id, cstr capture_path);
+// Older versions captured into any folder, also beside other files. A folder without the list of such a job
+// is the job's own, whatever lies in it.
+bool holds_files_of_others(cstr folder);
 
 // Whether a name from outside may name a template's folder: no path, no "." or "..".
 bool is_template_id(cstr id);

@@ -117,7 +117,8 @@ ktl::job_place choose_place(cstr source, cstr destination) {
     std::optional<std::string> own_id = tvk_ktl_extract_job_id(resolved(source).string());
     ktl::job_place place = place_of(own_id ? *own_id : tvk_ktl_create_job_id());
     while (tvk_exists(place.job_file)
-           || (tvk_exists(place.capture_path) && resolved(place.capture_path) != resolved(source)))
+           || (tvk_exists(place.capture_path) ? resolved(place.capture_path) != resolved(source)
+                                              : ktl::is_known_to_queue(place.job_id)))
         place = place_of(tvk_ktl_create_job_id());
     return place;
 }

@@ -80,10 +80,12 @@ public:
                                                            .languages = {{source.default_language, {text}}}});
         item->used = 1;
         item->used_texts.push_back(place);
+        count++;
         return *item;
     }
 
     lingo_source_t &source;
+    int count = 0;
 
 private:
     struct known_group {
@@ -356,13 +358,22 @@ int lingo_check(cstr source_file, std::span<const std::string> paths) {
     folder_walk walk;
     for (const std::string &path : paths) {
         std::printf("check: check directory >%s<\n", path.c_str());
-        if (struct stat about; stat(path.c_str(), &about) == 0 && S_ISREG(about.st_mode))
+        struct stat about;
+        const bool is_file = stat(path.c_str(), &about) == 0 && S_ISREG(about.st_mode);
+        const int count_before = uses.count;
+        if (is_file)
             walk.files.push_back(path);
         else
             walk.add(path);
         for (const std::string &file : std::exchange(walk.files, {}))
             if (!check_c_file(uses, file))
                 return 1;
+        // What lies in another folder than the one meant would be marked as unused, and its translations
+        // dropped.
+        if (!walk.complete || (!is_file && uses.count == count_before)) {
+            std::printf("ERROR: no text found in %s, nothing is changed\n", path.c_str());
+            return 1;
+        }
     }
-    return lingo_write_file(source_file, *source) == 0 && walk.complete ? 0 : 1;
+    return lingo_write_file(source_file, *source) == 0 ? 0 : 1;
 }

@@ -77,6 +77,69 @@ std::vector<std::string> lingo_entry_lines(std::string_view text) {
     return lines;
 }
 
+namespace {
+
+// The one with that name, else a new one at the end.
+template <class List, class Name>
+auto &named(List &list, Name name, const std::string &wanted) {
+    const auto found = std::ranges::find(list, wanted, name);
+    if (found != list.end())
+        return *found;
+    auto &added = list.emplace_back();
+    added.*name = wanted;
+    return added;
+}
+
+void repeat_changes(const std::vector<lingo_t> &before, const std::vector<lingo_t> &after,
+                    std::vector<lingo_t> &languages) {
+    for (const lingo_t &old : before)
+        if (!std::ranges::count(after, old.language, &lingo_t::language))
+            std::erase_if(languages, [&](const lingo_t &each) { return each.language == old.language; });
+    for (const lingo_t &language : after)
+        if (!std::ranges::count(before, language))
+            named(languages, &lingo_t::language, language.language) = language;
+}
+
+} // namespace
+
+std::vector<std::string> lingo_repeat_changes(lingo_source_t &before, const lingo_source_t &after,
+                                              lingo_source_t &source) {
+    std::vector<std::string> theirs;
+    repeat_changes(before.languages, after.languages, source.languages);
+    if (after.default_language != before.default_language)
+        source.default_language = after.default_language;
+    if (after.whatsnew != before.whatsnew)
+        source.whatsnew = after.whatsnew;
+    auto old_group = before.groups.begin();
+    for (const edit_t &group : after.groups) {
+        auto old = old_group++->items.begin();
+        for (const item_t &item : group.items) {
+            auto target = [&]() -> item_t & {
+                return named(named(source.groups, &edit_t::name, group.name).items, &item_t::id, item.id);
+            };
+            for (auto texts : {&item_t::languages, &item_t::comments})
+                for (const lingo_entry_t &entry : item.*texts) {
+                    lingo_entry_t &shown = named((*old).*texts, &lingo_entry_t::language, entry.language);
+                    const std::string was = lingo_entry_text(shown), typed = lingo_entry_text(entry);
+                    if (typed == was)
+                        continue;
+                    lingo_entry_t &now = named(target().*texts, &lingo_entry_t::language, entry.language);
+                    const std::string text = lingo_entry_text(now);
+                    if (!text.empty() && text != was && text != typed) {
+                        theirs.push_back(text);
+                        shown.lines = now.lines;
+                    }
+                    now.lines = entry.lines;
+                }
+            for (auto mark : {&item_t::ready, &item_t::changed})
+                if (item.*mark != (*old).*mark)
+                    target().*mark = item.*mark;
+            old++;
+        }
+    }
+    return theirs;
+}
+
 lingo_filter::lingo_filter(lingo_pair languages, std::string_view words, bool only_untranslated)
     : languages_(std::move(languages)), only_untranslated_(only_untranslated) {
     std::istringstream in(to_lower(words));

@@ -28,6 +28,12 @@ std::string lingo_entry_text(const lingo_entry_t &entry);
 // end.
 std::vector<std::string> lingo_entry_lines(std::string_view text);
 
+// Makes the changes that led from `before` to `after`, and no others, in a source that somebody else has
+// changed meanwhile. `after` was edited: it has the same items. The texts that both have changed, as they
+// were in `source`; they are in `before` now, so that who has read them can insist.
+[[nodiscard]] std::vector<std::string>
+lingo_repeat_changes(lingo_source_t &before, const lingo_source_t &after, lingo_source_t &source);
+
 // Which items a translator wants to see.
 class lingo_filter {
 public:

@@ -73,8 +73,11 @@ void open_window(const choices &chosen) {
     gtk_window_set_policy(GTK_WINDOW(window), TRUE, TRUE, FALSE);
     TvkCapturePad *pad = TVK_CAPTURE_PAD(tvk_capture_pad_new(window, true));
     gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(pad));
-    ktl::connect(window, "delete-event", pad,
-                 [pad] { return !tvk_capture_pad_may_close(pad, lingo_get_string("common", "Exit Y/N ?")); });
+    ktl::connect(window, "delete-event", pad, [pad] {
+        tvk_capture_pad_run(
+            pad, 0, [pad] { return tvk_capture_pad_exit(pad, lingo_get_string("common", "Exit Y/N ?")); });
+        return true;
+    });
     ktl::connect(pad, "destroy", nullptr, [] { ktl::end_main_loops(); });
 
     tvk_capture_pad_add_ctrl_cb(pad, "file_save", lingo_get_string("capture_pad", "Save image"),

@@ -2,6 +2,7 @@
 #include "base/core/format.h"
 #include "cfg/ktl_cfg.h"
 #include "common/ktl_env.h"
+#include "common/modes.h"
 #include "finalize/create.h"
 #include "finalize/exec.h"
 #include "finalize/page_conversion.h"
@@ -228,6 +229,34 @@ TEST_F(Finalize, AnImportedPageIsRecognisedAtItsOwnResolution) {
                 testing::ContainsRegex("0004-ocr[^\n]* --dpi 300 .*0005-ocr[^\n]* --dpi 600 "));
 }
 
+// Some scanners leave the place open that leads to a next page.
+TEST_F(Finalize, AScanWithAnOpenPlaceForANextPageIsDeliveredAsItIs) {
+    write_tiff(root / "scan");
+    std::string tiff = read_file(root / "scan");
+    std::uint32_t directory = 0;
+    std::uint16_t entries = 0;
+    std::memcpy(&directory, &tiff[4], sizeof directory);
+    std::memcpy(&entries, &tiff[directory], sizeof entries);
+    write_file(root / "scan", tiff.replace(directory + 2 + 12 * entries, 4, 4, '\x0e'));
+    scanned_job book(root / "open", 0);
+    book.import_page(root / "scan");
+    book.use_formats({"image"});
+    book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+    ASSERT_EQ(finalize_create_job_file(book.id), 0);
+    EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
+    EXPECT_EQ(read_file(book.destination + "/book-0001.tif"), tiff);
+}
+
+TEST_F(Finalize, APageThatIsTooLargeForTheOcrProgramIsRecognisedToo) {
+    write_tiff(root / "scroll.tif", {.width = 40000, .height = 300, .bits = 8, .dpi = 300});
+    job.import_page(root / "scroll.tif");
+    job.use_formats({"tesseract_mpage"});
+    ASSERT_EQ(finalize(), 0) << logs();
+    const std::string pdf = job.destination + "/" + names_in(job.destination).at(0);
+    EXPECT_THAT(page_widths(pdf), HasSubstr(" 9600 "));
+    EXPECT_TRUE(run_tool({"/usr/bin/pdfimages", "-list", pdf}).says(" 40000   300 ")) << "itself";
+}
+
 TEST_F(Finalize, EveryTiffIsRecognised) {
     for (const sample_image &page : {sample_image{.width = 400, .height = 300, .tile = 64},
                                      {.width = 400, .height = 300, .planar_separate = true}}) {
@@ -309,6 +338,17 @@ TEST_F(Finalize, SelectionsChooseAndNumberThePages) {
     job.change_entry(3, [](img_list_entry_t &entry) { entry.uflags = 0; });
     EXPECT_EQ(finalize({.selection = FINALIZE_MARKED_IMAGES, .del_dst_dir = 1}), 84);
     EXPECT_EQ(names_in(job.destination).size(), 3u) << "an empty selection took the delivery";
+}
+
+TEST_F(Finalize, FilesAreNamedAfterWhoeverAskedForThem) {
+    name_images("%s(ktl_login_name)-%s(ktl_current_user)-%s(ktl_finalize_user)-%d(page_number)");
+    modes_set_user("anna");
+    job.enqueue();
+    modes_set_user("bert"); // has logged in since
+    ASSERT_EQ(finalize_create_job_file(job.id), 0) << logs();
+    ASSERT_EQ(finalize_exec_job_file(job.id, outcome), 0) << logs();
+    EXPECT_EQ(names_in(job.destination).front(), "anna-anna-anna-1.jpg");
+    modes_set_user("None");
 }
 
 TEST_F(Finalize, OnlyACompleteCommandFileIsReused) {
@@ -399,48 +439,31 @@ TEST_F(Finalize, DeletePreviousTakesOnlyWhatTheLastRunMade) {
     EXPECT_THAT(names_in(job.destination), ElementsAre("1.jpg", "2.jpg", "3.jpg", "4.jpg", "foreign"));
 }
 
-// A page is deleted between two runs of a job. What the first has left goes when the new delivery is whole.
-TEST_F(Finalize, AnOverwrittenDeliveryKeepsNothingOfTheLastRun) {
+// A page is deleted between two runs of a job: b-4 is not made again, and may be all that there is of it.
+TEST_F(Finalize, WhatOnlyAnEarlierRunHasMadeStaysAndIsCounted) {
     const struct {
         const char *what;
         finalize_ticket_t request;
         std::function<void(scanned_job &)> meanwhile;
-        texts names;
+        int counted;
     } cases[] = {
-        {"overwrite", {}, {}, {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg"}},
-        {"and delete", {.delete_job = FINALIZE_THEN_DELETE}, {}, {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg"}},
-        {"a run that failed between them",
-         {},
-         [](scanned_job &book) {
-             int outcome = 0;
-             write_jpeg(book.image_of(4), {.width = 300, .height = 300});
-             book.enqueue();
-             ASSERT_EQ(finalize_create_job_file(book.id), 0);
-             // All pages are there when it is stopped, and the last of them is another file now.
-             ASSERT_EQ(finalize_exec_job_file(book.id, outcome,
-                                              [&, calls = 0](int, int page) mutable {
-                                                  return page == 3 && ++calls > 4 ? FINALIZE_STOPPED : 0;
-                                              }),
-                       FINALIZE_STOPPED);
-         },
-         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg"}},
-        {"marked images",
-         {.selection = FINALIZE_MARKED_IMAGES},
-         {},
-         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg", "b-4.jpg"}},
+        {"overwritten", {}, {}, 1},
+        {"and the captures deleted", {.delete_job = FINALIZE_THEN_DELETE}, {}, 1},
+        {"in another format", {}, [](scanned_job &book) { book.use_formats({"folpdf"}); }, 4},
+        {"marked images", {.selection = FINALIZE_MARKED_IMAGES}, {}, 0},
         {"a page of another job in the place of the last",
          {},
          [](scanned_job &book) { write_file(book.destination + "/b-4.jpg", "of another job"); },
-         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg", "b-4.jpg"}},
+         0},
         {"another destination",
          {},
          [](scanned_job &book) {
              book.definition.image_path = book.out + "/second";
              book.save();
          },
-         {"a.txt", "b-1.jpg", "b-2.jpg", "b-3.jpg", "b-4.jpg"}},
+         0},
     };
-    for (int number = 0; const auto &[what, request, meanwhile, names] : cases) {
+    for (int number = 0; const auto &[what, request, meanwhile, counted] : cases) {
         SCOPED_TRACE(what);
         scanned_job book(root / std::to_string(number++), 4);
         book.definition.formats[0].name = "b-%d(page_number)";
@@ -448,18 +471,15 @@ TEST_F(Finalize, AnOverwrittenDeliveryKeepsNothingOfTheLastRun) {
         book.enqueue();
         ASSERT_EQ(finalize_create_job_file(book.id), 0);
         ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0);
-        write_file(book.destination + "/a.txt", "somebody's note");
         if (meanwhile)
             meanwhile(book);
         book.change_entry(3, [](img_list_entry_t &entry) { entry.uflags = IMG_UFLAG_MARKED; });
         ASSERT_TRUE(img_store::open(book.place.capture_path)->remove(2));
-        const std::string last = read_file(book.image_of(4));
         book.enqueue(request);
         ASSERT_EQ(finalize_create_job_file(book.id), 0) << read_file(book.in_capture("log/create.log"));
         ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0) << read_file(book.in_capture("log/exec.log"));
-        EXPECT_EQ(names_in(book.destination), names);
-        EXPECT_TRUE(request.selection || book.definition.image_path != book.destination
-                    || read_file(book.destination + "/b-3.jpg") == last);
+        EXPECT_TRUE(fs::exists(book.destination + "/b-4.jpg"));
+        EXPECT_EQ(finalize_read_ticket(book.id, finalize_marker::job)->leftovers, counted);
     }
 }
 
@@ -564,6 +584,7 @@ TEST_F(Finalize, ADeletionTakesOnlyWhatIsTheJobs) {
                                  .delete_job = delete_job};
         if (prepare)
             prepare(book, ticket);
+        ASSERT_EQ(tvk_job_write_ktl_job(ticket.capture_path, book.place.job_file), 0);
         const file_tree images = read_tree(ticket.capture_path + "/images");
         ASSERT_EQ(finalize_submit(ticket), finalize_submitted::queued);
         finalize_marker_move(book.id, finalize_marker::ticket, finalize_marker::job);
@@ -713,12 +734,12 @@ TEST(RescanRecovery, ConvertsToTheFormatOfTheFirstScan) {
         write_file(dir / "info",
                    ktl::format("version=2\nstring format \"%s\"\nint format_id 7\nstring settings \"%s\"\n",
                                extension, settings));
-        const auto recovery = ktl::finalize::rescan_recovery(dir / "info", "");
+        const auto recovery = ktl::finalize::rescan_recovery(dir / "info", "", "");
         EXPECT_EQ(recovery.options, "-define filename:literal=true " + options);
         EXPECT_EQ(recovery.extension, std::strlen(extension) == 3 ? extension : "");
     }
     write_tiff(dir / "page", {.bits = 1, .compression = 4});
-    EXPECT_EQ(ktl::finalize::rescan_recovery(dir / "no info", dir / "page").options,
+    EXPECT_EQ(ktl::finalize::rescan_recovery(dir / "no info", dir / "page", dir / "page").options,
               "-define filename:literal=true  -format tiff -compress none  ");
 }
 

@@ -2,8 +2,10 @@
 #include "finalize/create.h"
 #include "finalize/destination.h"
 #include "finalize/exec.h"
+#include "img-list/page_work.h"
 #include "test-env/environment.h"
 #include "test-finalize/scanned_job.h"
+#include "test-images/images.h"
 #include "test-share/share.h"
 
 #include <filesystem>
@@ -86,6 +88,31 @@ TEST_F(Destination, AFinalizedJobWhoseFilesAreTakenCountsAsModified) {
 }
 
 // A file that is open there stays in its folder when it is deleted, as on NFS and NTFS.
+// As the file manager of a desktop mounts them.
+TEST_F(Destination, AShareOnWhichFilesAreOnlyWrittenOnwardGetsEveryFormat) {
+    const share server;
+    write_tiff(root / "scan.tif", {.bits = 8, .compression = 5});
+    early.import_page(root / "scan.tif");
+    early.import_page(root / "scan.tif");
+    {
+        const std::unique_ptr<img_store> store = img_store::open(early.place.capture_path);
+        prepared_pages turned = prepare_rescan(store->capture(), store->entry(4), {}, 90, {});
+        ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 4, turned.pages, img_store::origin::copy), 4);
+    }
+    std::vector<std::string> formats;
+    for (image_files_info_t &format : early.definition.formats) {
+        format.name = format.prefix + (format.multipage ? "" : "-%d(page_number)");
+        if (format.flags & IMAGE_FORMAT_BUILTIN)
+            formats.push_back(format.prefix);
+    }
+    early.definition.image_path = server.path() + "/book";
+    early.use_formats(formats);
+    server.behave("onward");
+    ASSERT_EQ(build(early, {}), 0);
+    EXPECT_EQ(finalize_exec_job_file(early.id, outcome), 0) << read_file(early.in_capture("log/exec.log"));
+    EXPECT_EQ(names_in(server / "book").size(), 5 * 4 + 3u);
+}
+
 TEST_F(Destination, CapturesOnAShareAreDeletedWhole) {
     const share server;
     for (int mode : {FINALIZE_ONLY_DELETE, FINALIZE_THEN_DELETE})
@@ -151,6 +178,115 @@ TEST_F(Destination, ImagesAndTextsAreMergedApart) {
         write_file(file, "earlier");
         EXPECT_EQ(build(early, {.merge = merge}), result) << merge << file;
         fs::remove(file);
+    }
+}
+
+// Whose captures have gone since, and whose row the operator has cleared.
+TEST_F(Destination, AnAnswerHoldsOnlyUntilAnotherJobDelivers) {
+    struct moment {
+        const char *what;
+        bool is_built, has_begun;
+    };
+    for (const finalize_ticket_t &answer : {finalize_ticket_t{.del_dst_dir = 1}, finalize_ticket_t{}})
+        for (const auto &[what, is_built, has_begun] : {moment{"before its turn", false, false},
+                                                        {"after its build", true, false},
+                                                        {"in a pause", true, true}}) {
+            SCOPED_TRACE(what + std::string(answer.del_dst_dir ? ", Delete" : ", Overwrite"));
+            scanned_job book(root / "other", 1);
+            book.definition.image_path = late.destination;
+            book.save();
+            fs::remove_all(late.destination);
+            fs::create_directories(late.destination);
+            write_file(late.destination + "/book-0002.jpg", "of last year");
+            finalize_ticket_t ticket = answer;
+            ticket.shown = {.images = late.destination,
+                            .files = 1,
+                            .newest = finalize_contents(late.destination).newest,
+                            .deliveries = finalize_deliveries()};
+            late.enqueue(ticket);
+            if (is_built) {
+                ASSERT_EQ(finalize_create_job_file(late.id), 0);
+            }
+            if (has_begun) {
+                ASSERT_EQ(
+                    finalize_exec_job_file(late.id, outcome,
+                                           [](int, int page) { return page == 1 ? FINALIZE_PAUSED : 0; }),
+                    FINALIZE_PAUSED);
+            }
+            finalize_marker_move(late.id, finalize_marker::job, finalize_marker::error);
+            ASSERT_EQ(build(book, {.delete_job = FINALIZE_THEN_DELETE}), 0);
+            ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+            finalize_marker_move(book.id, finalize_marker::job, finalize_marker::ready);
+            finalize_marker_move(late.id, finalize_marker::error, finalize_marker::job);
+            const file_tree delivered = read_tree(late.destination);
+            ASSERT_EQ(finalize_create_job_file(late.id), 0);
+            EXPECT_EQ(finalize_exec_job_file(late.id, outcome), FINALIZE_ERR_DELIVERED_SINCE);
+            EXPECT_EQ(read_tree(late.destination), delivered);
+            EXPECT_TRUE(finalize_marker_exists(book.id, finalize_marker::ready)) << "its files are all there";
+        }
+}
+
+TEST_F(Destination, AnAnswerCountsForTheFolderAndTheFilesThatWereShown) {
+    fs::create_directories(late.destination);
+    for (const char *name : {"/book-0001.jpg", "/note"})
+        write_file(late.destination + name, "somebody's");
+    const file_tree before = read_tree(late.destination);
+    const int newest = finalize_contents(late.destination).newest;
+    const std::tuple<const char *, std::string, int, int, int, int> cases[] = {
+        {"another folder, to be emptied", "/yesterday", 1, 2, newest, 73},
+        {"another folder", "/yesterday", 0, 0, 0, 73},
+        {"more files than shown", late.destination, 1, 1, newest, FINALIZE_ERR_DELIVERED_SINCE},
+        {"a newer one", late.destination, 1, 3, newest - 1, FINALIZE_ERR_DELIVERED_SINCE},
+        {"as shown", late.destination, 1, 2, newest, 0}};
+    for (const auto &[what, folder, empties, files, time, wanted] : cases) {
+        int result = build(
+            late, {.del_dst_dir = empties, .shown = {.images = folder, .files = files, .newest = time}});
+        if (result == 0)
+            result = finalize_exec_job_file(late.id, outcome);
+        EXPECT_EQ(result, wanted) << what;
+        EXPECT_EQ(read_tree(late.destination) == before, wanted != 0) << what;
+    }
+}
+
+// Or a merge that was paused would replace what came meanwhile.
+TEST_F(Destination, AMergeThatResumesTakesOnlyFilesThatItHasMade) {
+    late.definition.formats[0].name = "%d(page_number)";
+    late.use_formats({"image"});
+    for (const char *foreign : {"", "/1.jpg", "/2.jpg"}) {
+        fs::remove_all(late.destination);
+        ASSERT_EQ(build(late, {.merge = FINALIZE_MERGE_ALL}), 0);
+        ASSERT_EQ(finalize_exec_job_file(late.id, outcome,
+                                         [](int, int page) { return page == 1 ? FINALIZE_PAUSED : 0; }),
+                  FINALIZE_PAUSED);
+        ASSERT_TRUE(fs::exists(late.destination + "/1.jpg"));
+        if (*foreign)
+            write_file(late.destination + foreign, "of a colleague");
+        EXPECT_EQ(finalize_exec_job_file(late.id, outcome), *foreign ? 73 : 0) << foreign;
+        EXPECT_TRUE(!*foreign || read_file(late.destination + foreign) == "of a colleague");
+    }
+}
+
+TEST_F(Destination, OnlyWhatAJobAddsToTheChosenFolderHasToBeAPlainName) {
+    const std::string mounted = root / "smb-share:server=nas,share=Archive's disk";
+    const std::tuple<std::string, std::string, int> cases[] = {
+        {mounted, "book", 0}, {mounted, "who?", 67}, {root / "a\"b", "book", 70}};
+    std::vector<std::string> formats;
+    for (image_files_info_t &format : late.definition.formats) {
+        format.name = format.prefix + (format.multipage ? "" : "-%d(page_number)");
+        if (format.flags & IMAGE_FORMAT_BUILTIN)
+            formats.push_back(format.prefix);
+    }
+    late.use_formats(formats);
+    for (const auto &[chosen, name, result] : cases) {
+        fs::create_directories(chosen);
+        late.set_value("finalize_path", chosen);
+        late.definition.image_path = chosen + '/' + name;
+        late.definition.trace_log = {.on = true, .path = chosen};
+        late.definition.text_files = {.on = true, .path = chosen};
+        late.save();
+        EXPECT_EQ(build(late, {}), result) << chosen << name;
+        EXPECT_TRUE(result || finalize_exec_job_file(late.id, outcome) == 0)
+            << read_file(late.in_capture("log/exec.log"));
     }
 }
 

@@ -3,9 +3,12 @@
 #include "finalize/create.h"
 #include "img-name/img_msg.h"
 #include "test-finalize/command_run.h"
+#include "test-share/share.h"
+#include "test-support/run_tool.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <sstream>
 
 namespace {
 
@@ -86,6 +89,11 @@ TEST_F(Exec, AFailedStatementEndsTheRunAndLeavesNoOutput) {
     }
 }
 
+// Its disk has been unplugged.
+TEST_F(Exec, AProgramThatFailsWithoutThePagesIsNotBlamed) {
+    EXPECT_EQ(run(R"(call 0 0 "OUT/x" "sh -c 'mv CAP ROOT/away; exit 1'")"), FINALIZE_ERR_NO_CAPTURES);
+}
+
 TEST_F(Exec, CallsGetTheirFilesAndAttempts) {
     write_file(root / "source", "page");
     EXPECT_EQ(run(R"(
@@ -138,18 +146,110 @@ TEST_F(Exec, TheBatchScriptGetsElevenArguments) {
     write_file(root / "my batch",
                R"(printf '%s\n' "$@" >"$2"; test $7 = 0000/0000 || { echo torn >"$4"; exit 2; })");
     EXPECT_EQ(
-        run(R"(start "file-list" finalize_batch "images" "sub/p 1.jpg" 1 finalize_batch_cmd "images" "2" 2)",
+        run(R"(start "file-list" finalize_batch "images" "sub/p 1.txt" 1 finalize_batch_cmd "images" "2" 2)",
             "batch_file \"" + root / "my batch" + "\""),
         1);
-    std::string expected;
+    std::string copy, expected;
+    std::getline(std::istringstream(output("sub/p 1.txt")), copy);
+    EXPECT_TRUE(copy.starts_with(job.place.capture_path) && copy.ends_with("/0000/0000")
+                && copy != job.image_of(1))
+        << copy;
+    EXPECT_FALSE(fs::exists(copy));
     for (const std::string &word :
-         std::vector<std::string>{job.image_of(1), job.destination + "/sub/p 1.jpg", job.in_capture("tmp"),
+         std::vector<std::string>{copy, job.destination + "/sub/p 1.txt", job.in_capture("tmp"),
                                   job.in_capture("tmp/finalize-batch.log"), job.place.capture_path,
                                   job.destination, "0000/0000", "UnknownJobName", job.destination + "/sub",
                                   "p 1", KTL_ENV->path_tmp + '/' + job.id + "/finalize-batch-tmp-file"})
         expected += word + '\n';
-    EXPECT_EQ(read_tree(job.destination), (file_tree{{"sub/p 1.jpg", expected}}));
+    EXPECT_EQ(read_tree(job.destination), (file_tree{{"sub/p 1.txt", expected}}));
     EXPECT_THAT(log(), HasSubstr("torn"));
+}
+
+TEST_F(Exec, ScriptsAndOwnFormatsThatWorkInPlaceSpareThePages) {
+    const std::string page = read_file(job.image_of(1));
+    write_file(root / "batch", R"(cmp "$1" "$5/images/$7" && echo shrunk >"$1" && mv "$1" "$2")");
+    EXPECT_EQ(run(R"(start "file-list" srcid "0000/0000"
+        call 0 0 "OUT/a" "sh -c 'echo shrunk >CAP/images/0000/0000; cat CAP/images/0000/0000 >OUT/a'"
+        callpf 0 0 "OUT/b" "sh ROOT/par" "ROOT/par" "mv CAP/images/0000/0000 'OUT/b'"
+        call 0 0 "OUT/c" "ktl-copy CAP/images/0000/0000 OUT/c"
+        finalize_batch "images" "d" 1 srcid "null")",
+                  "batch_file \"" + root / "batch" + "\""),
+              0)
+        << log();
+    EXPECT_EQ(read_tree(job.destination),
+              (file_tree{{"a", "shrunk\n"}, {"b", page}, {"c", page}, {"d", "shrunk\n"}}));
+    EXPECT_EQ(read_file(job.image_of(1)), page);
+}
+
+TEST_F(Exec, AJoinedPdfHasAllPagesThatWentIn) {
+    const std::string tmp = KTL_ENV->path_tmp + '/' + job.id, joined = tmp + "/tesseract-mpage.tmp";
+    fs::create_directories(tmp);
+    for (int page = 1; page <= 3; page++)
+        ASSERT_EQ(run_tool({"folpdf", "-outfile", root / std::to_string(page), job.image_of(page)}).status,
+                  0);
+    ASSERT_EQ(run_tool({"/usr/bin/pdftk", root / "1", root / "2", "output", root / "two"}).status, 0);
+    write_file(root / "lose", "#!/bin/sh\nshift\nfor last; do :; done\npdftk \"$@\"");
+    const std::pair<std::string, int> cases[] = {
+        {R"(call 0 0 "OUT/x.pdf" "pdftk ROOT/two ROOT/3 output OUT/x.pdf")", 0},
+        {R"(call 0 0 "OUT/x.pdf" "sh ROOT/lose ROOT/two ROOT/3 output OUT/x.pdf")", 0}, // not a join
+        {R"(call 0 0 "OUT/x.pdf" "ROOT/lose ROOT/two ROOT/3 output OUT/x.pdf")",
+         FINALIZE_ERR_OUTSIDE_PROGRAM},
+        {"call 0 0 \"OUT/x.pdf\" \"bash '" + tmp + "/title'\"", FINALIZE_ERR_OUTSIDE_PROGRAM},
+    };
+    fs::permissions(root / "lose", fs::perms::owner_all);
+    write_file(tmp + "/title", "mv " + root / "1" + " " + job.destination + "/x.pdf; rm '" + joined + "'");
+    for (const auto &[body, result] : cases) {
+        fs::copy_file(root / "two", joined, fs::copy_options::overwrite_existing);
+        EXPECT_EQ(run(body), result) << body << log();
+        fs::remove_all(job.destination);
+        job.enqueue();
+    }
+}
+
+TEST_F(Exec, ADamagedOutputIsFoundAtTheEndAndMadeAnew) {
+    for (int delete_job : {FINALIZE_KEEP_JOB, FINALIZE_THEN_DELETE}) {
+        scanned_job book(root / std::to_string(delete_job), 3);
+        const std::string page = read_file(book.image_of(2)), file = book.destination + "/book-0002.jpg";
+        write_file(root / "batch", "true");
+        book.definition.finalize_batch = root / "batch";
+        book.use_formats({"image"});
+        book.enqueue({.delete_job = delete_job});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        auto cut = [&](int, int position) {
+            if (position == 2)
+                fs::resize_file(file, 500);
+            return 0;
+        };
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome, cut), FINALIZE_ERR_DAMAGED_OUTPUT);
+        EXPECT_TRUE(fs::exists(book.image_of(2)));
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+        EXPECT_TRUE(read_file(file) == page);
+    }
+}
+
+TEST_F(Exec, WhatAScriptHasLeftRunningEndsBeforeTheCapturesGo) {
+    scanned_job book(root / "late", 2);
+    write_file(root / "batch", "(sleep 1; echo cut >\"$2\") &");
+    book.definition.finalize_batch = root / "batch";
+    book.use_formats({"image"});
+    book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+    ASSERT_EQ(finalize_create_job_file(book.id), 0);
+    EXPECT_EQ(finalize_exec_job_file(book.id, outcome), FINALIZE_ERR_DAMAGED_OUTPUT);
+    EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
+}
+
+TEST_F(Exec, WhereFilesAreUploadedLaterTheCapturesStay) {
+    const share server("", {"-type=rclone"});
+    scanned_job book(root / "uploaded", 2);
+    book.definition.image_path = server.path() + "/book";
+    book.use_formats({"image"});
+    book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+    ASSERT_EQ(finalize_create_job_file(book.id), 0);
+    EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+    EXPECT_EQ(outcome, FINALIZE_READY);
+    EXPECT_EQ(names_in(server / "book").size(), 2u);
+    EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.place.job_file));
+    EXPECT_TRUE(finalize_read_ticket(book.id, finalize_marker::job)->uploads);
 }
 
 TEST_F(Exec, APausedRunDoesNothingTwice) {
@@ -239,6 +339,10 @@ TEST_F(Exec, ThePagesAreDeletedOnlyWhenTheBookIsThere) {
          gone},
         {"page carried off", [&](auto &book) { fs::remove(in_book(book, "book-0001.jpg")); },
          FINALIZE_ERR_MISSING_FILES, 0},
+        {"page cut short", [&](auto &book) { fs::resize_file(in_book(book, "book-0001.jpg"), 500); },
+         FINALIZE_ERR_DAMAGED_OUTPUT, FINALIZE_ERR_DAMAGED_OUTPUT},
+        {"text emptied", [&](auto &book) { fs::resize_file(in_book(book, "1.txt"), 0); },
+         FINALIZE_ERR_DAMAGED_OUTPUT, 0},
         {"two names for one page",
          [&](auto &book) {
              fs::remove(in_book(book, "book-0002.jpg"));
@@ -256,6 +360,7 @@ TEST_F(Exec, ThePagesAreDeletedOnlyWhenTheBookIsThere) {
         for (bool pauses : {false, true}) {
             SCOPED_TRACE(what + std::string(pauses ? " in a pause" : " in mid-run"));
             scanned_job book(root / std::to_string(number++), 3);
+            book.definition.text_files = {.on = true, .file = "%d(page_number).txt", .entry = "text"};
             book.use_formats({"image", "preview"});
             book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
             ASSERT_EQ(finalize_create_job_file(book.id), 0);
@@ -276,7 +381,7 @@ TEST_F(Exec, ThePagesAreDeletedOnlyWhenTheBookIsThere) {
             }
             EXPECT_EQ(result, pauses ? in_a_pause : in_mid_run);
             EXPECT_EQ(names_in(book.in_capture("images")).size(), result ? 3u : 0u);
-            EXPECT_TRUE(result || names_in(book.destination).size() == 6);
+            EXPECT_TRUE(result || names_in(book.destination).size() == 9);
         }
     }
 }

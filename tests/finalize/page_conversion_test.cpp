@@ -70,14 +70,17 @@ TEST(PageConversion, MakesTheFilesThatAllOptionsWouldMake) {
         for (auto [coding, coding_options] : codings)
             for (auto [mode, mode_options] : modes) {
                 SCOPED_TRACE(ktl::format("%s, %s, %s", page.what, coding, mode));
-                if (std::string(coding) == "g4" && page.bits > 1 && std::string(mode) != "lineart")
+                if (std::string(coding) == "g4" && page.bits > 1)
                     continue; // stays uncompressed
                 write_file(info, ktl::format("version=2\nstring format \"tif\"\nint format_id 7\n"
                                              "string settings \"colormode:%s+tiff_compr:%s\"\n",
                                              mode, coding));
-                const std::string options = rescan_recovery(info, stored).options,
+                // The scanner has ignored that setting.
+                const bool has_more = (std::string(mode) == "lineart" && page.bits > 1)
+                                      || (std::string(mode) == "grayscale" && page.bits > 16);
+                const std::string options = rescan_recovery(info, stored, scan).options,
                                   all = "-define filename:literal=true -format tiff -compress "
-                                        + ktl::format(coding_options, mode_options);
+                                        + ktl::format(coding_options, has_more ? "" : mode_options);
                 if (gen_argv(options) == gen_argv(all))
                     continue;
                 const std::string wanted = convert(stored, all, root / "wanted");
@@ -88,7 +91,7 @@ TEST(PageConversion, MakesTheFilesThatAllOptionsWouldMake) {
                 }
             }
     }
-    EXPECT_EQ(copied, 18); // or changed pages are stored in another coding than the scans of their kind
+    EXPECT_EQ(copied, 25); // or changed pages are stored in another coding than the scans of their kind
 }
 
 struct ConversionCalls : command_run {

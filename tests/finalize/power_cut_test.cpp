@@ -41,7 +41,8 @@ TEST(PowerCut, LeavesTheCapturesOrTheWholeDelivery) {
         book.enqueue({.delete_job = delete_job});
         const file_tree captures = read_tree(book.in_capture("images"));
         const file_tree delivery = {{"book-0001.jpg", read_file(book.image_of(2))},
-                                    {"book-0002.jpg", read_file(book.image_of(3))}};
+                                    {"book-0002.jpg", read_file(book.image_of(3))},
+                                    {"book-0003.jpg", read_file(book.image_of(3))}}; // of the first run
 
         power_cuts cuts(place, root / "remains", 2);
         ASSERT_EQ(finalize(book.id), 0);
@@ -65,6 +66,26 @@ TEST(PowerCut, LeavesTheCapturesOrTheWholeDelivery) {
         EXPECT_GT(were_captures, 0);
         fs::remove_all(place / "work");
     }
+}
+
+TEST(PowerCut, WhatProgramsHaveMadeIsOnDiskBeforeTheCapturesMayGo) {
+    const environment env;
+    const temp_dir root("/dev/shm");
+    const scanned_job book(root.path(), 1);
+    const std::string made = book.destination + "/made";
+    book.enqueue();
+    book.write_command_file("start \"file-list\" call 0 0 \"" + made + "\" \"touch " + made
+                            + "\" abort_lock delete_dir \"" + book.in_capture("images") + '"');
+    bool is_on_disk = false;
+    int outcome = 0;
+    const disk_watch watch([](int) {},
+                           [&](int what) {
+                               is_on_disk |= what == disk_watch::whole_disk && fs::exists(made);
+                               const auto ticket = finalize_read_ticket(book.id, finalize_marker::job);
+                               EXPECT_TRUE(is_on_disk || !ticket || !ticket->output_complete);
+                           });
+    ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+    EXPECT_FALSE(fs::exists(book.in_capture("images")));
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 // The queue with its worker and its files, without a window.
+#include "base/core/host.h"
 #include "common/ktl_env.h"
 #include "finalize/create.h"
 #include "finalize/exec.h"
@@ -27,15 +28,18 @@ struct Queue : testing::Test, finalize_observer {
     environment env;
     temp_dir root{"/dev/shm"};
     std::deque<scanned_job> jobs;
+    std::map<std::string, std::string> troubles; // of each job, as it is now
     std::vector<std::string> events;
     ktl::stop_flag woken;
     std::optional<finalize_queue> queue{*this};
 
     void reports_waiting() override { woken.set(); }
-    void job_failed(const finalize_row_t &, int result) override {
-        events.push_back("failed " + std::to_string(result));
+    void row_changed(const finalize_row_t &row) override {
+        const bool has_trouble = row.status == FINALIZE_ERROR || !row.waits_for.empty();
+        if (const std::string trouble = has_trouble ? row.jobid + ": " + finalize_reason(row) : "";
+            std::exchange(troubles[row.jobid], trouble) != trouble && has_trouble)
+            events.push_back(trouble);
     }
-    void job_waits(const finalize_row_t &row) override { events.push_back(row.waits_for); }
     void ran_dry() override { events.push_back("dry"); }
     void notice(const char *text, bool) override { events.push_back(text); }
 
@@ -121,7 +125,7 @@ TEST_F(Queue, RunsOneJobAfterTheOtherAlsoAfterAFailure) {
     release(1);
     release(2);
     ASSERT_TRUE(until_idle());
-    EXPECT_THAT(events, ElementsAre("failed 1", "dry"));
+    EXPECT_THAT(events, ElementsAre(testing::HasSubstr(first + ": ERROR: Execute external programm"), "dry"));
     EXPECT_EQ(finalize_get_status(first), FINALIZE_ERROR);
     EXPECT_EQ(finalize_log_path(*queue->find(first)), jobs[0].in_capture("log/exec.log"));
 
@@ -330,7 +334,78 @@ TEST_F(Queue, OfAllMachinesOneRunsIt) {
     EXPECT_THAT(events, ElementsAre());
 }
 
+TEST_F(Queue, WhoeverWatchesReadsWhereItRunsAndWhyAJobHasFailedOrWaits) {
+    share disk;
+    fs::create_directory(disk / "books");
+    scanned_job &away = jobs.emplace_back(disk / "away", 1);
+    away.definition.image_path = disk / "books/book";
+    away.save();
+    add_job();
+    finalize_queue watching(*this);
+    auto seen = [&](int job) {
+        watching.check_new_jobs();
+        const finalize_row_t *row = watching.find(jobs[job].id);
+        return row ? std::string(finalize_get_status_str(row->status)) + ", " + finalize_reason(*row) : "";
+    };
+    away.submit();
+    EXPECT_THAT(seen(0), testing::StartsWith("Wait")) << "nobody has picked it up yet";
+    EXPECT_FALSE(watching.is_loaded());
+    EXPECT_EQ(watching.other_place(), ktl::host_name() + " (" + ktl::user_name() + ')');
+    EXPECT_EQ(watching.other_host(), "");
+
+    disk.behave("off");
+    queue->check_new_jobs();
+    queue->start_jobs();
+    release(1, true);
+    ASSERT_TRUE(until_idle());
+    disk.behave("");
+    for (int job : {0, 1})
+        EXPECT_EQ(jobs[job].id + seen(job).substr(seen(job).find(',')).replace(0, 1, ":"),
+                  troubles[jobs[job].id]);
+    EXPECT_THAT(seen(0), "Wait, " + std::string(finalize_err_str(FINALIZE_ERR_NO_CAPTURES)));
+    EXPECT_THAT(seen(1), testing::StartsWith("Error, ERROR: Execute external programm. Its log tells why."));
+    queue->abort_job(away.id);
+    EXPECT_EQ(seen(0), "Aborted, Aborted");
+}
+
+TEST_F(Queue, ANameThatIsOutdatedOrWasNeverFinishedStopsNobody) {
+    const std::string host = KTL_ENV->path_finalize_jobs + "/job-list-host";
+    write_file(host, "name-before " + ktl::boot_id() + " anna\n"); // killed there
+    restart();
+    EXPECT_TRUE(queue->is_loaded()) << "a computer with another name";
+    EXPECT_TRUE(read_file(host).starts_with(ktl::host_name() + ' ' + ktl::boot_id())) << read_file(host);
+
+    const auto cut = std::chrono::steady_clock::now();
+    write_file(host, "");
+    EXPECT_FALSE(finalize_queue_is_own());
+    queue.reset();
+    restart();
+    EXPECT_FALSE(queue->is_loaded()) << "somebody may be writing it";
+    ASSERT_TRUE(work_until([&] { return queue->check_new_jobs(), queue->is_loaded(); }));
+    EXPECT_GE(std::chrono::steady_clock::now() - cut, 10s);
+    EXPECT_TRUE(finalize_queue_is_own());
+}
+
+TEST_F(Queue, ATicketWhoseRenameWasDoneIsTakenWhateverTheAnswer) {
+    const share home;
+    queue.reset();
+    KTL_ENV->path_finalize_jobs = home.path();
+    jobs.emplace_back(root.path(), 1);
+    restart();
+    jobs[0].submit();
+    home.behave("repeat");
+    queue->check_new_jobs();
+    home.behave("");
+    EXPECT_EQ(states(), "1:Wait ");
+    queue->start_jobs();
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(states(), "0:Ready ");
+    queue.reset();
+}
+
 TEST_F(Queue, OfTwoAccountsOneRunsIt) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root has two accounts at hand";
     fs::permissions(root.path(), fs::perms::all);
     KTL_ENV->path_finalize_jobs = root.path();
     auto taken_by_another_account = [] {
@@ -412,7 +487,30 @@ TEST_F(Queue, AJobThatEndedJustBeforeAKillIsNotRunAgain) {
     queue->check_new_jobs();
     queue->start_jobs();
     ASSERT_TRUE(until_idle());
-    EXPECT_THAT(events, ElementsAre("dry", "failed 73", "dry")) << "a new request is a new run";
+    EXPECT_THAT(events, ElementsAre("dry", merged.id + ": ERROR: double file name", "dry"))
+        << "a new request is a new run";
+}
+
+TEST_F(Queue, AnAbortedJobStaysSoAfterAKillButANewRequestRuns) {
+    queue->start_auto = false;
+    for (bool is_asked_again : {false, true}) {
+        const std::string &id = add_job(), marker = finalize_marker_path(id, job), left = root / "left";
+        queue->start_job(id);
+        ASSERT_TRUE(until_started(int(jobs.size()) - 1));
+        queue->abort_job(id);
+        fs::copy_file(marker, left, fs::copy_options::overwrite_existing);
+        queue.reset();
+        fs::copy_file(left, marker); // as if it was killed before its worker had ended
+        if (is_asked_again) {
+            const auto request = ktl_cfg_open(marker, 0);
+            ktl_cfg_id_set_int(&request->item, "FinalizeJob.CreateTime", 1);
+            ASSERT_EQ(ktl_cfg_write(request.get()), 0);
+        }
+        queue.emplace(*this).start_auto = false;
+        queue->check_new_jobs();
+        EXPECT_EQ(queue->find(id)->status, is_asked_again ? FINALIZE_WAIT : FINALIZE_ABORTED);
+        EXPECT_EQ(finalize_active(id) != 0, is_asked_again);
+    }
 }
 
 TEST_F(Queue, TheFilesOfARemovedJobGoLaterAndSpareItsNextRun) {

@@ -1,6 +1,7 @@
 // What a run makes of the work of an earlier one that was killed.
 #include "cfg/ktl_cfg.h"
 #include "test-finalize/command_run.h"
+#include "test-share/share.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -189,6 +190,25 @@ TEST_F(Resume, AnOutsideProgramThatFailsCostsNoFileThatStoodThere) {
         }
 }
 
+// Nobody makes the file again then.
+TEST_F(Resume, AJobThatIsGivenUpAfterAKillPutsTheDeliveredFileBack) {
+    for (bool resumes : {true, false}) {
+        fs::create_directories(job.destination);
+        write_file(job.destination + "/x", "the last copy");
+        fs::create_directories(job.in_capture("log"));
+        write_file(job.in_capture("log/finalize-rem.job-pre"), "delete_file \"" + job.destination + "/x\"\n");
+        job.enqueue();
+        write(R"(info "a" call 0 0 "OUT/x" "sh -c 'echo half >OUT/x; kill -9 $PPID'")");
+        ASSERT_TRUE(killed_after(99));
+        ASSERT_EQ(names_in(job.destination), (std::vector<std::string>{".x.old", "x"}));
+        if (resumes)
+            EXPECT_EQ(run(after(0, FINALIZE_STOPPED)), FINALIZE_STOPPED);
+        else
+            finalize_put_back(job.place.capture_path);
+        EXPECT_EQ(read_tree(job.destination), (file_tree{{"x", "the last copy"}}));
+    }
+}
+
 TEST_F(Resume, AScriptThatMakesOtherFilesCostsNoneEither) {
     write_file(root / "batch", R"(cp "$1" "$9/other")");
     fs::create_directories(job.destination);
@@ -239,6 +259,27 @@ TEST_F(Resume, AWorkstationThatWasAsleepSparesWhatAnotherHasMade) {
         EXPECT_EQ(output("1"), "whole\n");
         fs::remove(host);
     }
+}
+
+// A folder of the same name, with the same files, may lie on this computer.
+TEST_F(Resume, ARunDoesNotGoOnBesideTheShareOnWhichItBegan) {
+    const share disk;
+    fs::create_directories(disk / "out");
+    fs::remove_all(job.out);
+    fs::create_directory_symlink(disk / "out", job.out);
+    write(
+        R"(start "file-list" text_file "OUT/1" "1" text_file "OUT/2" "2" abort_lock delete_dir "CAP/images")");
+    ASSERT_TRUE(killed_after(2));
+    ASSERT_THAT(names_in(job.destination), ElementsAre("1"));
+
+    fs::remove(job.out);
+    fs::copy(disk / "out", job.out, fs::copy_options::recursive);
+    EXPECT_EQ(run(), FINALIZE_ERR_NO_DESTINATION);
+    EXPECT_TRUE(fs::exists(job.image_of(1)));
+    fs::remove_all(job.out);
+    fs::create_directory_symlink(disk / "out", job.out);
+    EXPECT_EQ(run(), 0);
+    EXPECT_THAT(names_in(job.destination), ElementsAre("1", "2"));
 }
 
 TEST_F(Resume, WhatABrokenCopyLeftGoesWhenItsOutputIsWrittenAgain) {

@@ -162,6 +162,7 @@ TEST_F(WholeFile, NeedsAPageInAPdf) {
         {whole.substr(0, 100), false},
         {whole + "9 0 obj\n<< /Leng", false}, // an addition that was cut short
         {"%PDF-1.4\n%%EOF\n", false},
+        {"%PDF-1.4\nstartxref\n%%EOF\n", true}, // does not tell where the table is
         {"%PDF-1.5\n7 0 obj\n<< /Type /XRef /Root 1 0 R >>\nstream\nx\nendstream\nendobj\nstartxref\n9\n%%EOF\n",
          true},
         {"%PDF-1.4 by hand" + whole.substr(9), true}, // all objects lie elsewhere: readers search for them

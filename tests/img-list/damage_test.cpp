@@ -45,7 +45,7 @@ protected:
             [&] { return store->remove(5); },
             [&] { return put({"f"}, IMG_MODE_INSERT, 2); },
             [&] { return put({"g"}, IMG_MODE_REPLACE, 2); },
-            [&] { return store->move(6, 2); },
+            [&] { return store->remove(6) && store->insert_deleted(2); },
             [&] { return store->undo_rescan(2, false).has_value(); },
             [&] { return store->remove(3); },
             [&] { return store->remove(5); }};
@@ -112,7 +112,8 @@ protected:
         if (!store_page(*store, job.page("new")) || reopened() != before + " new")
             return "adding a page to " + before + " gives " + (store ? words_of(*store) : "nothing");
         const int count = store->count();
-        if (!store->remove(2) || !store->move(1, 3) || store->count() != count - 1)
+        if (!store->remove(2) || !store->remove(1) || !store->insert_deleted(3)
+            || store->count() != count - 1)
             return "no changes";
         before = words_of(*store);
         return reopened() == before ? "" : "after changes " + before + " became " + reopened();

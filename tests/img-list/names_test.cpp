@@ -1,6 +1,7 @@
 #include "base/core/flags.h"
 #include "img-list/page_index.h"
 #include "img-list/page_names.h"
+#include "img-name/index/index_list.h"
 #include "img-name/name.h"
 #include "test-pages/capture_folder.h"
 
@@ -110,6 +111,105 @@ TEST(PageIndex, APagePutBackRulesItsChapterAgain) {
     book.all();
     book.type(2, "t.persistent.chapter", "C");
     EXPECT_EQ(book.all(), "A/1, C/1, C/2, C/3");
+}
+
+// Shows "chapter/part/plate".
+constexpr const char *fields_script = R"(
+init {
+  string shown;
+  persistent string chapter;
+  persistent string part;
+  local string plate;
+  previous string chapter_previous;
+}
+function __func_generate_display_names__ {
+  sprintf(shown, "%s/%s/%s", chapter, part, plate);
+  __append_display_list__(shown);
+}
+)";
+
+TEST(PageIndex, AFieldHoldsWhateverIsTypedIntoTheOthersAndIsEmptyOnceItIsCleared) {
+    named_job book(fields_script, 5);
+    EXPECT_EQ(book.all(), "A//, A//, A//, A//, A//");
+    book.type(3, "t.persistent.chapter", "B");
+    book.type(3, "t.local.plate", "12a");
+    book.type(1, "t.persistent.part", "I");
+    EXPECT_EQ(book.all(), "A/I/, A/I/, B/I/12a, B/I/, B/I/");
+    book.type(4, "t.persistent.chapter", "");
+    book.type(3, "t.local.plate", "");
+    EXPECT_EQ(book.all(), "A/I/, A/I/, B/I/, /I/, /I/");
+    for (int place : {5, 1, 4}) // whichever page was looked at before
+        EXPECT_EQ(book.names.display_name(place), place == 1 ? "A/I/" : "/I/");
+}
+
+TEST(PageIndex, ReadsTheFilesOfOlderProgramsAsTheyDid) {
+    named_job book(fields_script, 4);
+    book.all();
+    // With the chapter they noted the untouched part as typed, and no page had a field that came later.
+    write_file(
+        book.store->file(3, IMG_DATA_PAGE_INDEX),
+        "group t { group persistent { string chapter \"B\" string part \"\" } group local { int skip 0 } "
+        "group typed { int chapter 1 int part 1 } }\n");
+    book.type(2, "t.local.plate", "7");
+    book.names.changed(1);
+    EXPECT_EQ(book.names.display_name(2), "A//7"); // also before they are computed
+    EXPECT_EQ(book.names.display_name(3), "B//");
+    EXPECT_EQ(book.all(), "A//, A//7, B//, B//");
+    book.type(1, "t.persistent.part", "I");
+    EXPECT_EQ(book.all(), "A/I/, A/I/7, B//, B//");
+}
+
+TEST(PageIndex, AFieldOfAnotherTypeKeepsWhatItCanHold) {
+    named_job book(fields_script, 4);
+    for (auto [place, plate] : {std::pair(1, "7"), {2, "12a"}, {4, "9"}})
+        book.type(place, "t.local.plate", plate);
+    EXPECT_EQ(book.all(), "A//7, A//12a, A//, A//9");
+    const std::string capture = book.job.capture;
+    EXPECT_EQ(page_index_lost(capture, "t", "plate", INDEX_DATA_INT), std::vector<std::string>{"2: 12a"});
+    EXPECT_TRUE(page_index_lost(capture, "t", "plate", INDEX_DATA_STRING).empty());
+
+    auto use = [&](const std::string &script) {
+        write_file(capture + "/job/t/num-script", script);
+        page_names names(*book.store);
+        names.catch_up(4, 1h);
+        std::string all;
+        for (int place = 1; place <= 4; place++)
+            all += names.display_name(place) + ' ';
+        return all;
+    };
+    auto with = [](std::string_view old, std::string_view now) {
+        std::string script = fields_script;
+        return script.replace(script.find(old), old.size(), now);
+    };
+    std::string numbers = with("local string plate;", "local int plate = 0;");
+    numbers.replace(numbers.find("%s/%s/%s"), 8, "%s/%s/%d");
+    EXPECT_EQ(use(with("local string plate", "persistent string plate")), "A//7 A//12a A// A//9 ");
+    EXPECT_EQ(use(fields_script), "A//7 A//12a A// A//9 ");
+    EXPECT_EQ(use(numbers), "A//7 A//0 A//0 A//9 ");
+
+    // Also what a script asks of the page before.
+    std::string previous = numbers.replace(numbers.find("chapter_previous"), 16, "plate_previous");
+    previous.replace(previous.find("previous string"), 15, "previous int");
+    previous.replace(previous.find("part, plate)"), 12, "part, plate_previous)");
+    EXPECT_EQ(use(previous), "A//0 A//7 A//0 A//0 ");
+    previous = with("chapter_previous", "plate_previous");
+    previous.replace(previous.find("part, plate)"), 12, "part, plate_previous)");
+    EXPECT_EQ(use(previous), "A// A//7 A//0 A//0 ");
+}
+
+TEST(PageIndex, AFieldThatBecamePersistentHoldsOnNewPages) {
+    std::string script = fields_script;
+    script.replace(script.find("local string plate"), 18, "local int leaf = 0;\npersistent string plate");
+    named_job book(script, 1);
+    // The job still has the start value that the field had for each page.
+    write_file(book.job.capture + "/job/t/page-index",
+               "group t { group persistent { string plate \"\" } group local { string plate \"\" } }\n");
+    book.type(1, "t.persistent.plate", "13");
+    for (int i = 0; i < 2; i++) {
+        ASSERT_TRUE(store_page(*book.store, book.job.page("p")));
+        book.all();
+    }
+    EXPECT_EQ(book.all(), "//13, //13, //13");
 }
 
 TEST(PageIndex, AWalkOfTheListGivesTheSameAndWritesOnlyChanges) {

@@ -1,10 +1,13 @@
 // What a job's folder may hold after the power has failed.
 #include "base/files/copy.h"
+#include "img-name/page_path.h"
 #include "test-disk/power_cuts.h"
 #include "test-pages/capture_folder.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <set>
+#include <sys/stat.h>
 
 using namespace ktl::test;
 namespace fs = std::filesystem;
@@ -25,6 +28,24 @@ TEST(PowerCut, AFileIsOnItsNewDiskBeforeItLeavesTheOld) {
     const disk_watch watch([](int) {}, [&](int) { is_safe |= file_exists(here / "page"); });
     ASSERT_EQ(tvk_move_file(here / "page", there / "page"), 0);
     EXPECT_TRUE(is_safe);
+}
+
+TEST(PowerCut, APagesFilesAreOnDiskBeforeTheListNamesThem) {
+    const capture_folder job(plain_script, "/dev/shm");
+    const std::unique_ptr<img_store> store = img_store::open(job.capture);
+    std::set<ino_t> synced;
+    struct stat file {};
+    const disk_watch watch([&](int fd) { synced.insert(::fstat(fd, &file) == 0 ? file.st_ino : 0); },
+                           [](int) {});
+    for (int action : {IMG_ACTION_MOVE, IMG_ACTION_IN_PLACE}) {
+        ASSERT_TRUE(store->begin(IMG_MODE_APPEND, 0) && store->new_image(0));
+        const std::string image = job.capture + "/images/" + page_id(store->head().next_id - 1),
+                          source = action == IMG_ACTION_MOVE ? job.file("a") : image;
+        write_file(source, "a");
+        ASSERT_TRUE(store->put_data({.file = source, .action = action}) && store->commit());
+        ASSERT_EQ(::stat(image.c_str(), &file), 0);
+        EXPECT_TRUE(synced.contains(file.st_ino)) << action;
+    }
 }
 
 TEST(PowerCut, LeavesThePagesAsTheyWereOrAsTheyBecome) {

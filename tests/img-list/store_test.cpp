@@ -164,6 +164,8 @@ TEST_F(Store, ANewSheetTearsNoOtherApartAndTakesThePlaceOfAsManyPagesAsItBrings)
                  {"1F 1B", 1, {"_"}, "_ 1B"},
                  {"1F 1B,2F 2B", 4, {"3F", "3B"}, "1F 1B 3F 3B 2F 2B", IMG_MODE_INSERT},
                  {"1F 1B,2F 2B", 3, {"3"}, "1F 1B 3 2F 2B", IMG_MODE_INSERT},
+                 {"1L 1R,2L 2R", 4, {"3L", "3R"}, "1L 1R 3L 3R 2L 2R", IMG_MODE_INSERT},
+                 {"1a 1b 1c", 3, {"3a", "3b"}, "3a 3b 1a 1b 1c", IMG_MODE_INSERT},
                  {"1L 1R", 2, {"3"}, "1L 3 1R", IMG_MODE_INSERT}}; // a leaf bound into the book
     for (const auto &c : cases) {
         while (store->count())
@@ -481,6 +483,70 @@ TEST_F(Store, WhatWasTypedOnAHalfOutlastsTheSplit) {
     EXPECT_EQ(store->entry(1).dst.str(), "Map");
 }
 
+TEST_F(Store, AHalfHasTheMarkAndTheFieldsOfTheWholeAndStaysWhenItsOwnWereChanged) {
+    append({"a", "b"});
+    auto value = [&](int place, const char *field) {
+        const auto values = ktl_cfg_open_read(store->file(place, IMG_DATA_PAGE_INDEX));
+        return values ? ktl_cfg_id_get_str(&values->item, std::string("t.") + field, "") : "none";
+    };
+    auto type = [&](int place, const char *field, const char *text) {
+        return store->set_values(place, "t", [&](ktl_cfg_t &typed) {
+            ktl_cfg_id_set_str(&typed.item, std::string("t.") + field, text);
+        });
+    };
+    auto split = [&] {
+        const img_page_data_t halves[] = {job.page("l"), job.page("r")};
+        return store->add(IMG_MODE_VIRTUAL_RESCAN, 1, halves, img_store::origin::copy) == 2;
+    };
+    ASSERT_TRUE(type(1, "local.plate", "12") && store->set_marked(1, true)
+                && store->set_text(1, "masking_name", "Left") && split());
+    EXPECT_EQ(value(2, "local.plate"), "12");
+    EXPECT_EQ(page_info_get(store->file(2, IMG_DATA_INFO), "masking_name"), "Left");
+    EXPECT_TRUE(store->entry(2).uflags & IMG_UFLAG_MARKED);
+    ASSERT_TRUE(store->set_marked(1, false));
+    EXPECT_FALSE(store->undo_rescan(1, false)->parts_stay);
+    EXPECT_EQ(words_of(*store), "a b");
+    EXPECT_TRUE(store->entry(1).uflags & IMG_UFLAG_MARKED);
+
+    const std::function<bool()> changes[] = {[&] { return type(2, "local.plate", "13"); },
+                                             [&] { return type(2, "persistent.chapter", "B"); },
+                                             [&] { return store->set_text(2, "masking_name", "Right"); }};
+    for (const auto &change : changes) {
+        ASSERT_TRUE(split() && change());
+        EXPECT_TRUE(store->undo_rescan(1, false)->parts_stay);
+        EXPECT_EQ(words_of(*store), "a r b");
+        ASSERT_TRUE(store->remove(2));
+    }
+    ASSERT_TRUE(split() && type(2, "local.plate", "14") && type(2, "persistent.chapter", "C")
+                && store->undo_rescan(2, false));
+    EXPECT_EQ(words_of(*store), "a b");
+    EXPECT_EQ(value(1, "local.plate") + value(1, "persistent.chapter"), "14C");
+    EXPECT_EQ(value(2, "persistent.chapter"), "B"); // which began on the half that was deleted
+}
+
+TEST_F(Store, AVersionThatIsMissingIsNotBroughtBack) {
+    append({"a"});
+    ASSERT_TRUE(store_page(*store, job.page("b"), IMG_MODE_VIRTUAL_RESCAN, 1));
+    fs::remove(store->file(1, IMG_DATA_IMAGE) + "-00");
+    EXPECT_FALSE(store->undo_rescan(1, false));
+    EXPECT_EQ(words_of(*store), "b");
+}
+
+TEST_F(Store, AnAbortSparesThePagesOfWhoeverHasTheJobByNow) {
+    append({"a"});
+    ASSERT_TRUE(store->begin(IMG_MODE_APPEND, 0));
+    put(job.page("b"));
+    fs::copy(job.capture, job.capture + ".on", fs::copy_options::recursive); // the disk was off and on
+    fs::remove_all(job.capture);
+    fs::rename(job.capture + ".on", job.capture);
+    for (const char *kind : {"/images/", "/previews/", "/info/"}) // else its number would be spared
+        fs::remove(job.capture + kind + page_id(store->head().next_id - 1));
+    std::unique_ptr<img_store> other = img_store::open(job.capture);
+    ASSERT_TRUE(other && store_page(*other, job.page("c")));
+    store->abort();
+    EXPECT_EQ(words_of(*other), "a c");
+}
+
 TEST_F(Store, APageThatOnceWasAHalfIsNotTakenForOneAgain) {
     append({"a", "b"});
     const img_page_data_t halves[] = {job.page("l"), job.page("r")};
@@ -550,6 +616,25 @@ TEST_F(Store, RebuildsADestroyedList) {
                                         [](auto &file) { return file.path().string().ends_with("-bak"); }));
         store.reset();
     }
+}
+
+TEST_F(Store, AListFromABackupKeepsWhatWasDoneSince) {
+    append({"a", "b", "c"});
+    const std::string list = job.capture + "/file-list", backup = job.folder / "backup";
+    ASSERT_EQ(file_list_copy(list, backup), 0);
+    ASSERT_TRUE(store_page(*store, job.page("A"), IMG_MODE_VIRTUAL_RESCAN, 1) && store->remove(2));
+    append({"d"});
+    store.reset();
+    ASSERT_EQ(file_list_copy(backup, list), 0);
+    store = img_store::open(job.capture, nullptr, true);
+    EXPECT_EQ(words_of(*store), "A c d");
+
+    // In a list of today a page whose files are gone keeps its place, for the operator to see.
+    for (int typ : {IMG_DATA_IMAGE, IMG_DATA_PREVIEW, IMG_DATA_INFO})
+        fs::remove(store->file(2, typ));
+    store.reset();
+    store = img_store::open(job.capture, nullptr, true);
+    EXPECT_EQ(words_of(*store), "A ? d");
 }
 
 TEST_F(Store, TellsWhichFilesAreMissing) {

@@ -1,15 +1,19 @@
+#include "base/core/host.h"
 #include "folpdf/srgb_profile.h"
 #include "image/load/tvk_img_load.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_info.h"
 #include "img-list/page_work.h"
+#include "img-list/picture.h"
 #include "img-name/image_info.h"
 #include "test-images/images.h"
 #include "test-pages/capture_folder.h"
 
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <sstream>
 
 using namespace ktl::test;
 
@@ -96,7 +100,24 @@ TEST_F(PageWork, ReportsWhatCannotBeImported) {
         EXPECT_NE(prepare_import(job.capture, source, stop).error, "")
             << testing::PrintToString(bytes.substr(0, 4));
     }
+    write_file(source, "P5\n40000 40000\n255\nabc");
+    EXPECT_EQ(prepare_import(job.capture, source, stop).error, "The image is too large");
     EXPECT_TRUE(left_nothing());
+}
+
+// Where the next program finds and removes them after a kill.
+TEST_F(PageWork, TemporaryFilesOfTheLibraryLieInAFolderOfThisProgram) {
+    write_jpeg(source, {.width = 300, .height = 300});
+    ASSERT_EQ(prepare_import(job.capture, source, stop).error, ""); // starts the library
+    const MagickSizeType usual = MagickGetResourceLimit(AreaResource);
+    MagickSetResourceLimit(AreaResource, 1);
+    const ktl::pages::picture page(source, IMG_TYPE_JFIF, ktl::pages::picture::whole, stop);
+    MagickSetResourceLimit(AreaResource, usual);
+    std::stringstream mapped;
+    mapped << std::ifstream("/proc/self/maps").rdbuf();
+    const std::string place =
+        std::filesystem::temp_directory_path() / (ktl::host_name() + '-' + ktl::user_name());
+    EXPECT_NE(mapped.str().find(place + '/'), std::string::npos) << mapped.str();
 }
 
 TEST_F(PageWork, DoesNotPassOverTheFurtherPagesOfATiff) {
@@ -254,12 +275,18 @@ TEST_F(PageWork, ASlightTurnGivesWhiteCorners) {
     EXPECT_EQ(pixel(1, 1, 1), (rgb{255, 255, 255}));
 }
 
-TEST_F(PageWork, ANameTypedWhileThePageIsTurnedStays) {
-    write_png(source);
-    ASSERT_EQ(add(prepare_import(job.capture, source, stop)), 1);
+TEST_F(PageWork, WhatIsTypedWhileThePageIsTurnedStays) {
+    write_jpeg(source, {});
+    const auto text = [&](const char *key) { return page_info_get(store->file(1, IMG_DATA_INFO), key); };
+    ASSERT_TRUE(add(prepare_import(job.capture, source, stop)) && store->set_text(1, "masking_name", "old")
+                && store->set_text(1, "user_text", "old"));
     const prepared_pages turned = prepare_rescan(job.capture, store->entry(1), {}, 90, stop);
-    ASSERT_TRUE(store->set_text(1, "user_name", "Map"));
+    ASSERT_TRUE(store->set_text(1, "user_name", "Map") && store->set_text(1, "masking_name", "new")
+                && store->set_text(1, "user_text", ""));
     ASSERT_EQ(store->add(IMG_MODE_VIRTUAL_RESCAN, 1, turned.pages, img_store::origin::copy), 1);
+    EXPECT_EQ(text("user_name"), "Map");
+    EXPECT_EQ(text("masking_name"), "new");
+    EXPECT_EQ(text("user_text"), "");
     EXPECT_EQ(store->entry(1).dst.str(), "Map");
 }
 

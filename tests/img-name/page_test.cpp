@@ -137,7 +137,8 @@ TEST(PageInfo, AnImportedPageHasNothingOfTheScanBefore) {
     name_set_capture_path(*script.name, script.dir.path());
     name_sym_put_val(*script.name, "docsize", "typed");
     name_sym_put_val(*script.name, "dpi_of_job", "400");
-    const char *imported = R"(version=2 string format "jpeg" string settings "" string user_text "")";
+    const char *imported = R"(version=2 string format "jpeg" string settings "" string user_text ""
+        string workstation_id "" string scanner_id "" string capture_user "")";
     const char *scanned = R"(version=2 string format "tif" int image_dpi 600 string own "x" int device_type 7
         string scanner_device_name "A3" string firmware_version "1.2" string dpi_of_job "600" int counter 9
         string skv_xmp_name_space "<a>" string settings "colormode:color+dpi:600+docsize:A4")";
@@ -156,7 +157,8 @@ TEST(PageInfo, AnImportedPageHasNothingOfTheScanBefore) {
         EXPECT_EQ(texts(), expected);
         script.run();
     }
-    EXPECT_EQ(script.text("own"), "");
+    for (const char *key : {"own", "user_text", "workstation_id", "scanner_id", "capture_user"})
+        EXPECT_EQ(script.text(key), "") << key;
     EXPECT_EQ(script.number("image_dpi"), 0);
     EXPECT_EQ(script.number("device_type"), 0);
 }

@@ -1,4 +1,5 @@
 #include "base/core/format.h"
+#include "base/text/lingo.h"
 #include "img-name/index/index_script.h"
 #include "img-name/name.h"
 #include "job/meta_data_pdf.h"
@@ -8,10 +9,12 @@
 #include <algorithm>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <regex>
 
 namespace {
 
 using namespace ktl::test;
+using namespace std::string_literals;
 using texts = std::vector<std::string>;
 
 struct JobDefinition : testing::Test {
@@ -54,6 +57,28 @@ struct JobDefinition : testing::Test {
     int format_files = 0;
 };
 
+TEST_F(JobDefinition, BooksAreReadInTheLanguageOfTheProgramsUntilOneIsChosen) {
+    KTL_ENV->path_tesseract_tessdata = env.home.path();
+    ASSERT_EQ(lingo_load_file(KTL_ROOT_DIR "/share/languages/german"), 0);
+    job.add_pages(1);
+    auto expect_languages = [this](const char *languages) {
+        reload();
+        job.use_formats({"tesseract", "tesseract_mpage"});
+        const std::string commands = job.write_commands().commands;
+        for (const char *file : {"-ocr", "/mpage/"})
+            EXPECT_TRUE(std::regex_search(commands, std::regex(file + ("[^\n]* -l [^ ]*"s + languages))))
+                << commands;
+    };
+    write_file(env.home / "eng.traineddata", "");
+    expect_languages("eng[+]eng");
+    write_file(env.home / "deu.traineddata", "");
+    expect_languages("deu[+]deu");
+    write_file(job.dir + "/image-names-parameter",
+               "version=0\nstring tesseract_language_1 \"fra\"\nstring tesseract_mpage_language_1 \"fra\"\n");
+    expect_languages("fra[+]deu");
+    lingo_de_init();
+}
+
 TEST_F(JobDefinition, NumberingOrders) {
     def.functions.push_back({.wise = INDEX_COMBO_NUMBERING_ORDER,
                              .id = "by_tens",
@@ -84,6 +109,26 @@ TEST_F(JobDefinition, NumberingOrders) {
                              {.pos = pos, .images = 6});
             numbers += ktl::format("%d/%d ", *name_sym_get_int(*script, "page_number"),
                                    *name_sym_get_int(*script, "page_number_reverse"));
+        }
+        EXPECT_EQ(numbers, expected) << order;
+    }
+}
+
+TEST_F(JobDefinition, NumberingOrdersOfLeavesTakeOddNumbersOfPagesAndBeginWhereTheyAreTold) {
+    const std::tuple<const char *, int, int, const char *> cases[] = {
+        {"newspaper", 7, 1, "1 3 5 7 2 4 6 "},      {"newspaper", 6, 5, "5 7 9 6 8 10 "},
+        {"newspaper_duplex", 5, 1, "2 1 4 3 5 "},   {"newspaper_duplex", 4, 5, "6 5 8 7 "},
+        {"bookcradle_odd", 7, 1, "1 3 5 7 6 4 2 "}, {"bookcradle_odd", 5, 5, "5 7 9 8 6 "}};
+    for (auto [order, pages, start, expected] : cases) {
+        def.numbering_order = std::string("__numbering_order_") + order + "__";
+        job.save();
+        std::shared_ptr<name_t> script = compiled();
+        name_sym_put_val(*script, "numbering_offset", start);
+        std::string numbers;
+        for (int pos = 0; pos < pages; pos++) {
+            name_exec_script(script.get(), NAME_EXEC_PAGE, "__func_numbering_order__",
+                             {.pos = pos, .images = pages});
+            numbers += std::to_string(*name_sym_get_int(*script, "page_number")) + ' ';
         }
         EXPECT_EQ(numbers, expected) << order;
     }
@@ -297,20 +342,43 @@ TEST_F(JobDefinition, FormatFilesFirstOneWinsAndBadOnesAreSkipped) {
     reload();
     EXPECT_EQ(external_prefixes(), (texts{"web", "later", "bare"}));
 
-    job.use_formats({"web", "later"});
+    job.use_formats({"web"});
     job.add_pages(1);
     sample_job::run_result run = job.write_commands();
     EXPECT_EQ(run.files, texts{"book/book-0001.own"});
     EXPECT_NE(run.commands.find("/images/0000/0000"), std::string::npos)
         << "without a command the scan is copied";
+}
 
-    std::filesystem::rename(job.dir + "/image-formats", env.home / "away");
-    std::filesystem::remove_all(KTL_ENV->path_image_formats);
+TEST_F(JobDefinition, NoScriptLeavesOutAFormatThatIsOnAndMissingHere) {
+    add_formats(KTL_ENV->path_image_formats, R"(a { string prefix "web" string ext "own" })");
     reload();
+    job.use_formats({"preview", "web"});
+    const std::string script = read_file(job.dir + "/num-script");
+    const std::filesystem::path formats = KTL_ENV->path_image_formats;
+    std::filesystem::rename(formats, env.home / "away");
+    reload();
+    EXPECT_TRUE(format("web").is_missing());
+    for (auto generate :
+         {+[](const job_definition_t &, cstr dir) { return job_definition_generate(dir); },
+          +[](const job_definition_t &shown, cstr dir) { return tvk_job_build_name_script(shown, dir); }}) {
+        messages.clear();
+        EXPECT_EQ(generate(def, job.dir), 1);
+        ASSERT_EQ(messages.size(), 1u);
+        EXPECT_TRUE(messages[0].starts_with("web: ")) << messages[0];
+    }
+    EXPECT_EQ(read_file(job.dir + "/num-script"), script);
+    EXPECT_TRUE(job_script_has_all_formats(job.dir));
+    write_file(job.dir + "/num-script", "");
+    EXPECT_FALSE(job_script_has_all_formats(job.dir));
+
+    format("web").active = 0;
     job.save();
-    std::filesystem::rename(env.home / "away", job.dir + "/image-formats");
     reload();
-    EXPECT_EQ(format("web").active, 1) << "the choice outlives a save without the format";
+    EXPECT_EQ(external_prefixes(), texts());
+    std::filesystem::rename(env.home / "away", formats);
+    reload();
+    EXPECT_EQ(format("web").active, 0);
 }
 
 TEST_F(JobDefinition, NoMoreThan32Formats) {

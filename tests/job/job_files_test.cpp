@@ -57,7 +57,10 @@ TEST_F(JobFiles, ProgramsThatCreateJobsAtOnceNeverShareOne) {
 TEST_F(JobFiles, ReservationPassesOverAJobElsewhereAndLeavesNothingWhenItFails) {
     long next = std::stol(tvk_ktl_create_job_id()) + 1;
     for (long id = next; id < next + 100; id++)
-        write_file(ktl::job_file_path(std::to_string(id)), "taken");
+        if (id % 2)
+            write_file(ktl::job_file_path(std::to_string(id)), "taken");
+        else // by a job that is gone: the clock was set back since
+            write_file(KTL_ENV->path_finalize_jobs + '/' + std::to_string(id) + ".finalize-deleted2", "");
     ktl::job_place place = ktl::reserve_job(root).value();
     EXPECT_GE(std::stol(place.job_id), next + 100);
     EXPECT_EQ(dir_list(root), texts{place.job_id});

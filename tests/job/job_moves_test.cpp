@@ -292,13 +292,19 @@ TEST_F(JobMoves, AConvertedJobLiesInAFolderOfItsId) {
 
 TEST_F(JobMoves, AConversionRenamesNoFolderOfOthersAndMakesNoneForADiskThatIsOff) {
     const std::string shared = home + "/old/shared", job_file = ktl::job_file_path("atlas");
-    for (const char *of_another : {"/maps.file-list", "/1790000000/job/job-info"}) {
+    for (const char *of_another :
+         {"/maps.file-list", "/1790000000/job/job-info", "/letter.odt", "/images/holiday.jpg",
+          "/finalized books.ods", "/images/0000/letter.odt"}) {
         std::string file = old_job("string JOB_NAME = \"atlas\"\n");
         fs::rename(old_capture, shared);
         put(shared + of_another, "");
         put(file, "version 1\nstring JOB_PATH = \"" + shared + "\"\nstring JOB_NAME = \"atlas\"\n");
         EXPECT_EQ(convert_job(file), 0) << of_another;
         EXPECT_EQ(ktl::job_capture_path(job_file), shared) << of_another;
+        // As an earlier version has renamed it.
+        fs::rename(shared, old_capture);
+        EXPECT_EQ(ktl::job_extent_of("atlas", old_capture), ktl::job_extent::file) << of_another;
+        fs::rename(old_capture, shared);
         fs::remove_all(shared);
         fs::remove(job_file);
     }

@@ -104,6 +104,18 @@ TEST_F(Lingo, CheckWalksFoldersOnceAndKeepsTranslations) {
     EXPECT_EQ(backups(), strings{sample});
 }
 
+TEST_F(Lingo, CheckOfAWrongFolderChangesNothing) {
+    write_file(source, sample);
+    put("code.cpp", "lingo_text(\"g\", \"Open\")");
+    fs::create_directory(dir / "empty");
+    for (const char *folder : {"missing", "empty"}) {
+        const tool_result check = lingo({"check", source, dir / "code.cpp", dir / folder});
+        EXPECT_TRUE(check.status == 1 && check.says(std::string("no text found in ") + (dir / folder)))
+            << check.output;
+        EXPECT_EQ(read_file(source), sample);
+    }
+}
+
 TEST_F(Lingo, CheckLeavesADamagedSourceAlone) {
     const std::string damaged = sample.substr(0, 200);
     write_file(source, damaged);

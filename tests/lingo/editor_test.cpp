@@ -139,7 +139,7 @@ TEST_F(LingoEditor, ChangedSettingsAreSavedLikeTexts) {
     });
     click(window, "Settings"); // an empty row is no language
     when_shown("TvkEdit", [](GtkWidget *dialog) {
-        gtk_entry_set_text(GTK_ENTRY(find(dialog, "language-2")), "German"); // its texts are still its own
+        gtk_entry_set_text(GTK_ENTRY(find(dialog, "language-2")), "deutsch"); // its texts are still its own
         click(dialog, "Add");
         gtk_entry_set_text(GTK_ENTRY(find(dialog, "language-4")), "danish");
         click(dialog, "Close");
@@ -147,16 +147,67 @@ TEST_F(LingoEditor, ChangedSettingsAreSavedLikeTexts) {
     click(window, "Settings");
     expect_box("TvkEdit", "Discard changes ?", "No");
     close_window(window);
+    when_shown("TvkEdit", [](GtkWidget *dialog) {
+        gtk_entry_set_text(GTK_ENTRY(find(dialog, "language-3")), "deutsch");
+        expect_box("TvkMsg", "There is a language of this name: deutsch", "Ok");
+        click(dialog, "Close");
+    });
+    click(window, "Settings");
 
-    type("translation2", "Öffnen");
     const std::vector<item_t> items = saved_items();
-    EXPECT_EQ(ktl::lingo_entry_text(*misc_select_lingo_entry(items[0], "German")), "Öffnen");
+    EXPECT_EQ(ktl::lingo_entry_text(*misc_select_lingo_entry(items[0], "deutsch")), "Auf");
     EXPECT_EQ(items[0].languages.size(), 2u);
     const auto source = lingo_read_file(file);
     ASSERT_EQ(source->languages.size(), 4u);
     EXPECT_EQ(source->languages[3].file, "danish.lingo");
     EXPECT_EQ(split_file(*source, dir.path()), 0);
-    EXPECT_STREQ(lingo_get_str(lingo_new(dir / "German-edit").get(), "g", "Open"), "Öffnen");
+    EXPECT_STREQ(lingo_get_str(lingo_new(dir / "deutsch-edit").get(), "g", "Open"), "Auf");
+}
+
+TEST_F(LingoEditor, SavesBesideWhatSomebodyElseHasSavedMeanwhile) {
+    start(2);
+    when_shown("TvkEdit", [](GtkWidget *dialog) {
+        gtk_entry_set_text(GTK_ENTRY(find(dialog, "language-3")), "français");
+        click(dialog, "Close");
+    });
+    click(window, "Settings");
+    type("translation2", "Öffnen");
+    type("comment1", "a menu entry");
+    write_file(file, R"(define format utf8
+        define file "en" lingo "english" 200 200 1 define file "de" lingo "german" 200 200 1
+        define file "fr" lingo "french" 200 200 0 define file "da" lingo "danish" 200 200 0
+        GROUP "new" { ITEM "Scan" { USED YES LINGO "english" { "Scan" } } }
+        GROUP "g" {
+          ITEM "Close" { USED YES LINGO "english" { "Close" } LINGO "german" { "Zu" } }
+          ITEM "Open" { USED YES LINGO "english" { "Open it" } LINGO "german" { "Auf" } }
+        })");
+    expect_box("TvkMsg", "the changes of both", "Ok");
+    click(window, "Save (Ctrl+S)");
+    const auto saved = lingo_read_file(file);
+    std::string languages, texts;
+    for (const lingo_t &language : saved->languages)
+        languages += language.language + ' ';
+    EXPECT_EQ(languages, "english german danish français ");
+    for (const edit_t &group : saved->groups)
+        for (const item_t &item : group.items)
+            for (auto entries : {&item_t::languages, &item_t::comments})
+                for (const lingo_entry_t &entry : item.*entries)
+                    texts += ktl::lingo_entry_text(entry) + '|';
+    EXPECT_EQ(texts, "Scan|Close|Zu|Open it|Öffnen|a menu entry|");
+    EXPECT_EQ(title(), "(1)  new:Scan"); // it shows what the file holds now
+    type("translation2", "Scannen");
+    EXPECT_EQ(german(saved_items()[0]), "Scannen");
+
+    // Both have changed the same text: who comes second reads the other one before he replaces it.
+    std::string theirs = read_file(file);
+    write_file(file, theirs.replace(theirs.find("Scannen"), 7, "Einlesen"));
+    type("translation2", "Aufnehmen");
+    expect_box("TvkMsg", "\"Einlesen\"", "Ok");
+    click(window, "Save (Ctrl+S)");
+    EXPECT_EQ(german(lingo_read_file(file)->groups.front().items.front()), "Einlesen");
+    expect_box("TvkMsg", "the changes of both", "Ok");
+    click(window, "Save (Ctrl+S)");
+    EXPECT_EQ(german(lingo_read_file(file)->groups.front().items.front()), "Aufnehmen");
 }
 
 TEST_F(LingoEditor, ItsKeysWorkBesideTheMenus) {

@@ -5,8 +5,11 @@
 #include "finalize/queue_owner.h"
 #include "test-finalize/scanned_job.h"
 #include "test-gui/gui_test.h"
+#include "test-images/images.h"
 #include "test-share/share.h"
+#include "test-support/skv_srv.h"
 
+#include <csignal>
 #include <thread>
 
 using namespace ktl::test;
@@ -36,6 +39,29 @@ TEST_F(KtlProgram, ShowsItsNoticeAndThenItsWindow) {
     ASSERT_TRUE(notice) << ktl.result().output;
     ask_to_close(notice);
     EXPECT_TRUE(await(ktl, "^Ketterly$")) << ktl.result().output;
+}
+
+TEST_F(KtlProgram, ItsCloseButtonsWaitForTheSheetThatComes) {
+    skv_srv scanner;
+    for (const char *name : {"image.jpg", "preview.jpg"})
+        write_jpeg(scanner.folder() / name, {.width = 300, .height = 420});
+    const std::string data = env.home / "data", signals = env.home / "signals";
+    ASSERT_EQ(run_tool({"ktl", "-home", data, "-cfg", data, "-print-err-msg"}).status, 0);
+    write_file(signals, "signal-ktl-scanner-select ScannerAddress=" + scanner.host()
+                            + "\nsignal-ktl-job-create-with-template template=book&debug=1\n"
+                              "signal-script-settings-set fileformat:jpeg\nsignal-ktl-single-scan\n");
+    running_program ktl(env.home.path(),
+                        {"ktl", "-home", data, "-cfg", data, "-no-ask", "-signal-test-file", signals});
+    ASSERT_TRUE(scanner.wait_for_line("skvscan entry"));
+    ASSERT_EQ(::kill(scanner.pid(), SIGSTOP), 0);
+    ask_to_close(await(ktl, "^Ketterly"));
+    for (int key = 0; key < 6; key++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        xdotool({"key", "alt+y"}); // should it ask
+    }
+    EXPECT_FALSE(ktl.has_ended());
+    ::kill(scanner.pid(), SIGCONT);
+    EXPECT_TRUE(scanner.wait_for_line("skvcheck entry")); // it goes on to fetch the image
 }
 
 // The next start would ask what becomes of the log.

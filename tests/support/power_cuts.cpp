@@ -12,7 +12,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string contents(int fd) {
+std::string contents(int written) { // which may be open for writing only
+    const unique_fd file(::open(("/proc/self/fd/" + std::to_string(written)).c_str(), O_RDONLY | O_CLOEXEC));
+    const int fd = file.get();
     struct stat st {};
     ::fstat(fd, &st);
     std::string bytes(std::size_t(st.st_size), '\0');

@@ -7,6 +7,7 @@
 #include "finalize/exec.h"
 #include "gui/job-pages/functions/tvk_function.h"
 #include "gui/signals/hotkey.h"
+#include "gui/signals/lua_ktl.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/signal_properties.h"
 #include "job/index_test.h"
@@ -276,6 +277,26 @@ TEST_F(ExamplesInTheWindow, HotkeyProgramsScanTheirPages) {
         xdotool({"key", "F11"});
         ASSERT_TRUE(wait_until([&] { return station.page_count() > 0; })) << each.text;
         expect_pages(station, each);
+    }
+}
+
+TEST_F(ExamplesInTheWindow, LuaScriptsTurnTheirPages) {
+    workstation station(captures.path());
+    for (const example &each : examples("lua")) {
+        station.new_job();
+        for (int sheet : {1, 2, 3, 4})
+            station.scan(sheet);
+        write_file(captures / "turn.lua", each.text);
+        choose_when_asked(captures / "turn.lua");
+        EXPECT_EQ(ktl_script_signal_send("signal-ktl-lua-load"), 0);
+        ASSERT_TRUE(wait_until([] { return !lua_ktl_running(); }));
+        auto turned = [images = station.ktl->m.job_capture_path.value() + "/images/0000"] {
+            return std::ranges::count_if(std::filesystem::directory_iterator(images), [](const auto &file) {
+                return file.path().string().ends_with("-00"); // as it was before
+            });
+        };
+        EXPECT_TRUE(wait_until([&] { return std::to_string(turned()) == each.wants.at("turned"); }))
+            << each.text;
     }
 }
 

@@ -1,6 +1,10 @@
 #include "base/core/host.h"
 
+#include "base/core/file_io.h"
+
+#include <algorithm>
 #include <climits>
+#include <fcntl.h>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -16,6 +20,12 @@ std::string user_name() {
     char texts[16384];
     ::getpwuid_r(::geteuid(), &entry, texts, sizeof texts, &found);
     return found ? found->pw_name : "";
+}
+
+std::string boot_id() {
+    char id[36];
+    const unique_fd file(::open("/proc/sys/kernel/random/boot_id", O_RDONLY | O_CLOEXEC));
+    return std::string(id, std::max<ssize_t>(read_all(file.get(), id, sizeof id), 0));
 }
 
 } // namespace ktl

@@ -5,6 +5,7 @@
 #include "base/files/path.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <string_view>
 #include <sys/stat.h>
@@ -139,4 +140,14 @@ int if_files_in_dir(cstr dir) {
     if (error)
         LogPrint(1, "if_files_in_dir exit(1) %d ->%s<-\n", error.value(), dir.c_str());
     return !error && entry != std::filesystem::directory_iterator();
+}
+
+bool ktl::folder_watch::changed(cstr folder) {
+    std::error_code missing;
+    auto time = std::filesystem::last_write_time(folder.c_str(), missing);
+    bool same = time == seen_;
+    // File systems round their times: a further change may yet get the same one.
+    bool settled = missing || std::filesystem::file_time_type::clock::now() - time > std::chrono::seconds(2);
+    seen_ = settled ? std::optional(time) : std::nullopt;
+    return !same;
 }

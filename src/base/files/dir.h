@@ -3,6 +3,7 @@
 
 #include "base/core/cstr.h"
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -19,3 +20,16 @@ std::optional<std::vector<std::string>> dir_list_stored(cstr dir, cstr suffix = 
 bool tvk_is_lock_or_temp_file(cstr name);
 // 1 when anything is in the folder.
 int if_files_in_dir(cstr dir);
+
+namespace ktl {
+
+// Tells whether names may have come or gone in a folder since the last call, without reading it.
+class folder_watch {
+public:
+    bool changed(cstr folder);
+
+private:
+    std::optional<std::filesystem::file_time_type> seen_;
+};
+
+} // namespace ktl

@@ -93,6 +93,10 @@ int tvk_is_path_valid(cstr path, int *pos) {
     return 1;
 }
 
+bool tvk_path_fits_command(cstr path) {
+    return path.view().find_first_of("\"\\\n\r") == std::string_view::npos;
+}
+
 void misc_io_print_access(cstr path) {
     if (tvk_access(path, F_OK) != 0) {
         LogPrint(1, "misc_io_print_access: %s F_OK failed\n", path.c_str());

@@ -28,6 +28,8 @@ int tvk_unlink(cstr path, std::source_location at = std::source_location::curren
 // 1 when no character stands in the path that file systems or shells trip over; else 0 and the 1-based
 // position of the first such character.
 int tvk_is_path_valid(cstr path, int *pos = nullptr);
+// Whether a path can stand in the command file of a job: between quotes that nothing in it ends or escapes.
+bool tvk_path_fits_command(cstr path);
 
 // Log what can be done with a path.
 void misc_io_print_access(cstr path);

@@ -16,19 +16,23 @@ struct child_result {
     int error = 0;        // errno of a program that could not be started, else 0
     int status = -1;      // exit status, or 128 plus the signal that ended it
     bool stopped = false; // ended because the stop flag was raised
+    int left_running = 0; // the process group of what a successful program has left, else 0
 
     bool ok() const { return error == 0 && !stopped && status == 0; }
 };
 
-// Runs args[0], looked up in PATH unless it holds a "/", with exactly these arguments: no shell reads them.
+// Runs args[0] as spawn_program does, with exactly these arguments: no shell reads them.
 //
 // Everything that it prints goes to `on_output` in the caller's thread, as it arrives; without a function it
-// is read and dropped, so a talkative program never blocks. Its input is empty, no other descriptor is passed
-// on, and it starts with default signals. When `stop` is raised the program and what it started get SIGTERM,
-// and SIGKILL if it still runs two seconds later. It has always been waited for when the call returns.
-// `variables` ("NAME=value") take the place of those of their names in its environment.
+// is read and dropped, so a talkative program never blocks. Its input is empty. When `stop` is raised the
+// program and what it started get SIGTERM, and SIGKILL if it still runs two seconds later. The same ends what
+// is left of a program that failed, or when this one is killed; what a successful one has left running goes
+// on. The program has always been waited for when the call returns.
 child_result run_child(const std::vector<std::string> &args,
                        const std::function<void(std::string_view bytes, child_stream from)> &on_output = {},
                        const stop_flag *stop = nullptr, const std::vector<std::string> &variables = {});
+
+// For `on_output`: adds to what a program has printed. Of very much, the last lines are kept.
+void keep_last_lines(std::string &printed, std::string_view bytes);
 
 } // namespace ktl

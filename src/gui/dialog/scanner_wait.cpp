@@ -3,6 +3,7 @@
 #include "base/text/lingo.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
+#include "gui/toolkit/slow_work.h"
 #include "gui/toolkit/tvk_popup.h"
 #include "gui/toolkit/widget.h"
 
@@ -12,8 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// `run_box(popup, is_done)` returns when the popup is destroyed, which it sees to once the requests are done.
-bool wait_with_box(tvk_skv_t &session, const std::function<void()> &requests, auto run_box) {
+// `show_box(is_done)` returns when the requests are done or the operator has cancelled.
+bool wait_for(tvk_skv_t &session, const std::function<void()> &requests, auto show_box) {
     std::future<void> work = std::async(std::launch::async, std::cref(requests));
     auto is_done = [&work](std::chrono::milliseconds wait) {
         return work.wait_for(wait) == std::future_status::ready;
@@ -21,10 +22,7 @@ bool wait_with_box(tvk_skv_t &session, const std::function<void()> &requests, au
     if (is_done(250ms))
         return true;
 
-    GtkWidget *popup = tvk_popup_new();
-    tvk_popup_set_text(popup, lingo_get_string("common", "Waiting for the scanner"));
-    tvk_popup_add_answer(popup, lingo_get_string("common", "Cancel"), 0);
-    run_box(popup, is_done);
+    show_box(is_done);
     if (is_done(0ms))
         return true;
     do // again and again, since some requests take a stop back when they begin
@@ -37,14 +35,9 @@ bool wait_with_box(tvk_skv_t &session, const std::function<void()> &requests, au
 } // namespace
 
 bool ktl::wait_for_scanner(GtkWidget *parent, tvk_skv_t &session, const std::function<void()> &requests) {
-    return wait_with_box(session, requests, [parent](GtkWidget *popup, const auto &is_done) {
-        timer poll;
-        poll.start(50, [&is_done, box = weak(popup)] {
-            if (box && is_done(0ms))
-                gtk_widget_destroy(box.get());
-            return bool(box);
-        });
-        tvk_popup_run(popup, parent);
+    return wait_for(session, requests, [parent](const auto &is_done) {
+        wait_with_box(parent, lingo_get_string("common", "Waiting for the scanner"),
+                      [&] { return is_done(0ms); });
     });
 }
 
@@ -53,7 +46,10 @@ bool ktl::hold_still_for_scanner(tvk_skv_t &session, const std::function<void()>
         requests();
         return true;
     }
-    return wait_with_box(session, requests, [](GtkWidget *popup, const auto &is_done) {
+    return wait_for(session, requests, [](const auto &is_done) {
+        GtkWidget *popup = tvk_popup_new();
+        tvk_popup_set_text(popup, lingo_get_string("common", "Waiting for the scanner"));
+        tvk_popup_add_answer(popup, lingo_get_string("common", "Cancel"), 0);
         const weak box(popup);
         gtk_window_set_modal(GTK_WINDOW(popup), TRUE);
         gtk_window_set_keep_above(GTK_WINDOW(popup), TRUE);

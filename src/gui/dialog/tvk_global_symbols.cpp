@@ -18,9 +18,8 @@ struct TvkGlobalSymbols {
     TvkDialog parent;
     struct {
         ktl::work_folder folder;
-        // The fields write all that they show, so they have a copy: what was shown at first, and what it is
-        // now.
-        std::shared_ptr<ktl_cfg_t> shown, typed;
+        std::shared_ptr<ktl_cfg_t> typed; // the fields write all that they show, so they have a copy
+        ktl::shared_texts shown;
     } m;
 };
 using TvkGlobalSymbolsClass = TvkDialogClass;
@@ -70,27 +69,18 @@ item vbox "script-global-symbols" {
 }
 )script";
 
-// Only what was changed here: a colleague may have changed the rest meanwhile.
-int write_changes(ktl_cfg_t &shown, ktl_cfg_t &typed) {
-    return ktl::update_shared_cfg([&](int mode) {
-        std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(KTL_ENV->file_global_symbols, mode);
-        ktl_cfg_var_foreach(&typed.item, group, [&](ktl_cfg_handle_t item) {
-            const std::string key = ktl::format("%s.%s", group, item->id.c_str());
-            ktl_cfg_handle_t before = ktl_cfg_search_item(&shown.item, key);
-            if (!before || before->data != item->data)
-                ktl_cfg_id_set(&cfg->item, key, item->typ, item->data);
-        });
-        return cfg;
-    });
-}
-
 void store(TvkGlobalSymbols *self) {
     TvkDialog *dialog = &self->parent;
     LogPrint(1, "tvk_global_symbols_ok_cb: exit = GLOBAL_SYMBOLS_EXIT_OK\n");
     if (ktl_script_signal_send("signal-global-symbols-set-cfg") != 0)
         return; // the fields have said why
-    if (write_changes(*self->m.shown, *self->m.typed) != 0)
+    std::vector<std::string> theirs;
+    if (ktl::change_shared_texts(KTL_ENV->file_global_symbols, group, self->m.shown,
+                                 ktl::read_shared_texts(*self->m.typed, group), theirs)
+        != 0)
         return tvk_error_box(dialog, lingo_get_string("scr_cfg", "The settings could not be saved."));
+    if (!theirs.empty())
+        return ktl::tell_changed_meanwhile(dialog, theirs);
     if (int error = ktl_env_cfg_write(nullptr))
         LogPrint(1, "tvk_global_symbols_ok_cb: ERROR %d write configuration\n", error);
     ktl_env_read_properties(nullptr);
@@ -137,7 +127,7 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
         tvk_script_var_set(fields, "ktl-cfg-t", "cfg-global-symbols", m.typed.get());
         ktl_script_signal_send("signal-global-symbols-get-cfg");
         ktl_script_signal_send("signal-global-symbols-set-cfg");
-        m.shown = ktl_cfg_new(copy, 0);
+        m.shown = ktl::read_shared_texts(*m.typed, group);
     } else {
         ktl::pack(dialog->m.user_area,
                   {ktl::label(lingo_get_string("dialog", "ERROR: open cfg file"), "heading")});

@@ -50,6 +50,7 @@ void add_row(ScrCfg *field, cstr label, scr_cfg_choice_t choice) {
 void add_combo(ScrCfg *field, const ktl_script_item_t &item, bool keeps_empty, bool refresh = true) {
     GtkComboBox *combo = GTK_COMBO_BOX(scr_cfg_add(field, gtk_combo_box_text_new()));
     field->m.length = 1;
+    scr_cfg_let_wheel_pass(GTK_WIDGET(combo));
     gulong picked = ktl::connect(combo, "changed", field, [field, combo, refresh] {
         if (int row = gtk_combo_box_get_active(combo); row >= 0) {
             take_choice(field, row);
@@ -58,6 +59,9 @@ void add_combo(ScrCfg *field, const ktl_script_item_t &item, bool keeps_empty, b
     });
     auto show = [field, combo, picked, keeps_empty] {
         auto &m = field->m;
+        // A page keeps what was typed before the field became a choice.
+        if (m.box->m.of_page && !cstr(m.value).empty() && !row_of(field, m.value))
+            add_row(field, m.value, {*m.value});
         if (!m.value || (!m.value->empty() && !row_of(field, m.value)))
             m.value = cstr(m.value_default).not_empty();
         const bool is_empty = cstr(m.value).empty();

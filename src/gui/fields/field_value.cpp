@@ -46,19 +46,19 @@ std::optional<ktl::unique_fd> take_turn() {
     return folder;
 }
 
-// Sets the shared counter, without a number to its next one, while no other program does. What it holds then.
-// A new one begins with `first`.
-std::optional<int> write_job_counter(const std::string &key, std::optional<int> number, int first = 0) {
+// Sets the shared counter to what `next` makes of its number, of none when it is new, while no other program
+// does. What it holds then.
+std::optional<int> change_job_counter(const std::string &key,
+                                      const std::function<int(std::optional<int> now)> &next) {
     // A job file can bring any name.
     if (KTL_ENV && !key.empty() && key.find_first_of("/\\") == key.npos && key.find("..") == key.npos) {
         const std::string file = gen_path({KTL_ENV->path_cfg_job_counter, key});
         const std::optional<ktl::unique_fd> turn = take_turn();
-        if (turn && !number && check_file_exist_read(file) == 1)
-            number = first;
         if (auto cfg = turn ? ktl_cfg_new(file, 0) : nullptr; cfg && !cfg->error) {
-            if (!number)
-                number = int(unsigned(ktl_cfg_id_get_int(&cfg->item, key, -1)) + 1);
-            if (ktl_cfg_id_set_int(&cfg->item, key, *number) == 0 && ktl_cfg_write(cfg.get()) == 0)
+            const bool is_new = !ktl_cfg_search_item(&cfg->item, key);
+            const int number =
+                next(is_new ? std::nullopt : std::optional(ktl_cfg_id_get_int(&cfg->item, key, 0)));
+            if (ktl_cfg_id_set_int(&cfg->item, key, number) == 0 && ktl_cfg_write(cfg.get()) == 0)
                 return number;
         }
     }
@@ -86,13 +86,15 @@ std::string stored_text(const field_value_t &field, ktl_cfg_handle_t root, bool 
     case SCR_CFG_TYP_COUNTER:
         return std::to_string(ktl_cfg_id_get_int(root, key, field_number(field.value_default)));
     case SCR_CFG_TYP_JOB_COUNTER:
-        return std::to_string(
-            edit_mode ? ktl_cfg_id_get_int(root, key, 0)
-                      : write_job_counter(key, {}, field_number(field.value_default)).value_or(0));
+        return std::to_string(edit_mode ? ktl_cfg_id_get_int(root, key, 0)
+                                        : change_job_counter(key, [&](std::optional<int> now) {
+                                              return now ? int(unsigned(*now) + 1)
+                                                         : field_number(field.value_default);
+                                          }).value_or(0));
     case SCR_CFG_TYP_CRYPT:
         return ktl_cfg_id_get_crypt(root, key, nullptr);
     default:
-        return ktl_cfg_id_get_str(root, key, field.value_default);
+        return ktl_cfg_id_get_str(root, key, "");
     }
 }
 
@@ -111,8 +113,11 @@ bool field_value_load(field_value_t &field, ktl_cfg_t *cfg, bool edit_mode) {
         field.value_on = ktl_cfg_id_get_int(&cfg->item, on_key(field), 0) != 0;
         field.value_start = ktl_cfg_id_get_int(&cfg->item, start_key(field), 0);
     }
+    // Who clears a field of a job or page that exists means that it is empty. What a template stores empty
+    // was never filled in.
+    const bool is_cleared = edit_mode && ktl_cfg_search_item(&cfg->item, key_of(field));
     std::string text = stored_text(field, &cfg->item, edit_mode);
-    field.value = field.value_org = text.empty() ? field.value_default.value_or("") : text;
+    field.value = field.value_org = text.empty() && !is_cleared ? field.value_default.value_or("") : text;
     return true;
 }
 
@@ -150,8 +155,11 @@ bool field_value_store(field_value_t &field, ktl_cfg_t *cfg, bool edit_mode) {
         return (!field.page_indexe_init || set_int(key, number)) && set_int(on_key(field), field.value_on)
                && set_int(start_key(field), field.value_start) && set_int(previous_key(field), number);
     case SCR_CFG_TYP_JOB_COUNTER:
-        // Written back unchanged, it would free the numbers that others have taken since.
-        if (!edit_mode && is_changed && !write_job_counter(key, number))
+        // A corrected number is for this job alone when others have drawn theirs since: they would be given
+        // twice.
+        if (!edit_mode && is_changed && !change_job_counter(key, [&](std::optional<int> now) {
+                return now && *now != field_number(field.value_org) ? *now : number;
+            }))
             return false;
         field.value_org = text;
         return set_int(key, number);

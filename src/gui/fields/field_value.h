@@ -34,7 +34,8 @@ int field_number(cstr text);
 // False when there was nothing to load. Unless a job is being edited, a job counter takes the next number of
 // the file that all programs share.
 bool field_value_load(field_value_t &field, ktl_cfg_t *cfg, bool edit_mode);
-// Into memory; only a job counter that the operator changed is written at once. False when it was not taken.
+// Into memory; only the shared job counter, when the operator has corrected its number, is written at once.
+// False when it was not taken.
 [[nodiscard]] bool field_value_store(field_value_t &field, ktl_cfg_t *cfg, bool edit_mode);
 
 // The template with its first "%s" replaced by the value, and every "%%" by "%".

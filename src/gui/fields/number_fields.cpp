@@ -16,6 +16,7 @@ GtkSpinButton *spin_button(const ktl_script_item_t &item, int min, int max) {
                                           ktl_script_get_int(item, "steps", 1), 0, 0);
     GtkSpinButton *spin = GTK_SPIN_BUTTON(gtk_spin_button_new(GTK_ADJUSTMENT(range), 1.0, 0));
     gtk_spin_button_set_numeric(spin, TRUE);
+    scr_cfg_let_wheel_pass(GTK_WIDGET(spin));
     return spin;
 }
 

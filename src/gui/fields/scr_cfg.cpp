@@ -148,6 +148,13 @@ GtkWidget *scr_cfg_add(ScrCfg *field, GtkWidget *widget, bool may_grow) {
     return widget;
 }
 
+void scr_cfg_let_wheel_pass(GtkWidget *widget) {
+    ktl::connect(widget, "scroll-event", widget, [widget] {
+        g_signal_stop_emission_by_name(widget, "scroll-event");
+        return false; // so that the parent gets it
+    });
+}
+
 void scr_cfg_on_value(ScrCfg *field, std::function<void(std::string)> show) {
     ktl::connect(field, "cfg_value_changed", field, [field, show] { show(field->m.value.value_or("")); });
 }

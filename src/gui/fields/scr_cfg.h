@@ -19,6 +19,7 @@ struct ScrCfgBox {
         ktl::ref<GtkSizeGroup> labels;
         bool lock = false;
         bool edit_mode = false;  // its values are those of a job or page that exists
+        bool of_page = false;    // it stores only what was typed
         bool is_loading = false; // changes are not the operator's
         int length_ok_old = 0;
     } m;
@@ -44,6 +45,7 @@ struct ScrCfg {
         ktl::timer timer;
         std::vector<scr_cfg_choice_t> choices;
         bool needs_restart = false; // after another choice
+        bool is_typed = false;      // and not stored yet
     } m;
 };
 GType scr_cfg_get_type();
@@ -69,6 +71,8 @@ GtkWidget *scr_cfg_add(ScrCfg *field, GtkWidget *widget, bool may_grow = false);
 // The same for an entry, which then shows the value and takes a peer's text as if it were typed.
 void scr_cfg_add_entry(ScrCfg *field, const ktl_script_item_t &item, GtkWidget *entry,
                        std::function<void(std::string text)> typed);
+// A wheel that scrolls the form must not change the values under the pointer.
+void scr_cfg_let_wheel_pass(GtkWidget *widget);
 // Whenever the value was set or loaded.
 void scr_cfg_on_value(ScrCfg *field, std::function<void(std::string value)> show);
 // With the attribute "remote" a peer can set the field: `set` gets the text of a REMOTE_SET_VALUE.

@@ -77,14 +77,6 @@ void set_first_focus(GtkWidget *box) {
         scr_cfg_set_focus(all[0].get());
 }
 
-// A spin button takes what was typed only when it is left, and a key confirms a dialog without that.
-void take_typed_number(GtkWidget *box) {
-    if (GtkWindow *window = ktl::window_of(box))
-        if (GtkWidget *focus = gtk_window_get_focus(window);
-            GTK_IS_SPIN_BUTTON(focus) && gtk_widget_is_ancestor(focus, box))
-            gtk_spin_button_update(GTK_SPIN_BUTTON(focus));
-}
-
 std::optional<std::string> joined(GtkWidget *box, std::string (*part)(ScrCfg *)) {
     std::string all;
     for (const auto &field : fields_of(box))
@@ -212,6 +204,7 @@ GtkWidget *tvk_cfg_box_script(ktl_script_t &script, ktl_script_item_t &item, Gtk
     fall_silent_with(item, box);
     m.is_vertical = setting(item, "orientation", 0) == 2;
     m.edit_mode = setting(item, "edit_mode", 0) != 0;
+    m.of_page = setting(item, "of_page", 0) != 0;
     for (const char *size : {"label_x", "label_y", "entry_x", "entry_y", "button_x", "button_y"})
         m.sizes[size] = setting(item, size, -1);
     m.ktl_cfg_var = ktl_script_get_str(item, "ktl_cfg", "");
@@ -241,6 +234,7 @@ GtkWidget *tvk_cfg_box_script(ktl_script_t &script, ktl_script_item_t &item, Gtk
 void scr_cfg_changed(ScrCfg *field, bool refresh) {
     ktl::ref box(field->m.box);
     auto &m = box->m;
+    field->m.is_typed |= !m.is_loading;
     auto fields = fields_of(box.get());
     int ok = std::ranges::all_of(fields, [](const auto &each) { return each->m.length_ok; });
     if (!m.is_loading && field->m.length_ok && field->m.length > 0) {
@@ -269,6 +263,7 @@ void scr_cfg_box_cfg_get(GtkWidget *box, ktl_cfg_t *cfg) {
     for (const auto &field : fields_of(box)) {
         if (!is_alive(field) || !field_value_load(field->m, cfg, self->m.edit_mode))
             continue;
+        field->m.is_typed = false;
         if (field->m.focus && !field->m.ktl_env_var)
             scr_cfg_set_focus(field.get());
         g_signal_emit_by_name(field.get(), "cfg_value_changed");
@@ -277,15 +272,17 @@ void scr_cfg_box_cfg_get(GtkWidget *box, ktl_cfg_t *cfg) {
 }
 
 int scr_cfg_box_cfg_set(GtkWidget *box, ktl_cfg_t *cfg) {
-    take_typed_number(box);
+    ktl::take_typed_number(box);
+    const auto &m = box_of(box)->m;
     bool stored = true, has_symbol = false;
     for (const auto &field : fields_of(box)) {
-        stored &= field_value_store(field->m, cfg, box_of(box)->m.edit_mode);
+        if (std::exchange(field->m.is_typed, false) || !m.of_page)
+            stored &= field_value_store(field->m, cfg, m.edit_mode);
         has_symbol |= field->m.ktl_env_var;
     }
     if (has_symbol && KTL_ENV)
         stored &= ktl_write_env(nullptr) == 0;
-    if (cfg)
+    if (cfg && cfg->cfg)
         stored &= ktl_cfg_write(cfg) == 0;
     if (!stored)
         ktl::ui_port.message(lingo_get_string("scr_cfg", "The settings could not be saved."),
@@ -344,7 +341,7 @@ std::optional<std::string> scr_cfg_box_get_var_val(GtkWidget *box, cstr var) {
 }
 
 std::optional<std::string> scr_cfg_box_get_var_val_str(GtkWidget *box) {
-    take_typed_number(box);
+    ktl::take_typed_number(box);
     std::optional<std::string> pairs = joined(box, [](ScrCfg *field) -> std::string {
         GtkWidget *check = field->m.entry_check_on;
         if (!field->m.value || (check && !gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(check))))

@@ -13,7 +13,7 @@ GType scr_cfg_box_get_type();
 
 // Without a configuration only the fields that are bound to a symbol take part.
 void scr_cfg_box_cfg_get(GtkWidget *box, ktl_cfg_t *cfg);
-// Writes the files too. 1; 0, after an error box, when that failed.
+// Writes the files too, unless `cfg` has none. 1; 0, after an error box, when that failed.
 [[nodiscard]] int scr_cfg_box_cfg_set(GtkWidget *box, ktl_cfg_t *cfg);
 void scr_cfg_box_default(GtkWidget *box);
 // Switches bits of the fields' "visible_mask".

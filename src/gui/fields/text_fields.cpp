@@ -49,9 +49,7 @@ bool fill_entry(ScrCfg *field, ktl_script_item_t &item) {
     auto &m = field->m;
     const int length = ktl_script_get_int(item, "length", 0);
     const int min = length > 0 ? length : ktl_script_get_int(item, "min", 0);
-    int max = length > 0 ? length : ktl_script_get_int(item, "max", 0);
-    if (max < 1)
-        max = 1024;
+    const int max = std::max(length > 0 ? length : ktl_script_get_int(item, "max", 0), 0); // 0: any length
     scr_cfg_add_entry(field, item, gtk_entry_new(), [field, min, max](const std::string &text) {
         scr_cfg_set_val(field, text);
         if (field->m.typ != SCR_CFG_TYP_INT && min != 0) {
@@ -68,9 +66,10 @@ bool fill_entry(ScrCfg *field, ktl_script_item_t &item) {
             m.entry,
             ktl::format("%s %d", lingo_get_string("scr_cfg", "Text entry, length ="), length).c_str());
     else if (min != 0)
-        gtk_widget_set_tooltip_text(
-            m.entry,
-            ktl::format("%s %d/%d", lingo_get_string("scr_cfg", "Text entry, min/max ="), min, max).c_str());
+        gtk_widget_set_tooltip_text(m.entry, ktl::format("%s %d/%s",
+                                                         lingo_get_string("scr_cfg", "Text entry, min/max ="),
+                                                         min, max ? std::to_string(max).c_str() : "-")
+                                                 .c_str());
     return true;
 }
 

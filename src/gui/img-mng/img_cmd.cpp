@@ -89,6 +89,7 @@ int tvk_img_cmd_set_script(GtkWidget *form, cstr script, cstr group) {
                                                      {"cfg_box_label_x", m.label_x},
                                                      {"cfg_box_entry_x", m.entry_x},
                                                      {"cfg_box_edit_mode", m.init != IMG_CMD_NEW_JOB},
+                                                     {"cfg_box_of_page", m.init == IMG_CMD_PAGE},
                                                      {"page_indexe_init", m.init}};
     for (auto [id, value] : settings)
         if (value > 0)

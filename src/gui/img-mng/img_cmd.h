@@ -25,7 +25,9 @@ int tvk_img_cmd_set_script(GtkWidget *form, cstr script, cstr group);
 void tvk_img_cmd_clr_script(GtkWidget *form);
 
 // 1 with a script, else 0.
-int tvk_img_cmd_set_cfg(GtkWidget *form, ktl_cfg_t *cfg); // the fields store into `cfg` and write its file
+// The fields store into `cfg`, and write its file if it has one: in a page's form those that were typed since
+// they were loaded or stored last.
+int tvk_img_cmd_set_cfg(GtkWidget *form, ktl_cfg_t *cfg);
 int tvk_img_cmd_get_cfg(GtkWidget *form, ktl_cfg_t *cfg); // the fields take their values from `cfg`
 
 // Called when the operator changed a field.

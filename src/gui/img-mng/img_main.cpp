@@ -45,7 +45,7 @@ int main_img_mng(int argc, char **argv) {
 
 int main_img_status(int, char **) {
     GtkWidget *status = tvk_img_status_new();
-    tvk_img_status_set(status, {.place = 1, .count = 1, .editable = true});
+    tvk_img_status_set(status, {.place = 1, .count = 1});
     run(window_new("TvkImgStatus", ktl::padded(status, 12, 12)));
     return 0;
 }

@@ -13,8 +13,8 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
+#include "gui/toolkit/misc.h"
 #include "gui/view/view.h"
-#include "img-list/page_index.h"
 #include "img-name/image_info.h"
 
 #include <cmath>
@@ -82,10 +82,10 @@ bool find(GtkWidget *widget, search kind, bool from_start) {
 
 // Applies an edit of the operator; when that is not possible the page shows again what it has.
 void edit(TvkImgMng &self, int place, const std::function<bool()> &change) {
-    if (is_busy(self))
+    if (self.m.transaction.is_taken() || (self.m.locked && !self.m.may_type))
         say(self, lingo_get_string("img_mng", "Image manager busy"));
-    else if (place)
-        written(self, change());
+    else if (place && !written(self, change())) // a field keeps its text while the cursor is there
+        gtk_window_set_focus(ktl::window_of(widget_of(self)), nullptr);
     refresh(self);
 }
 
@@ -103,10 +103,8 @@ img_view_events_t events_of_cell(TvkImgMng &self, int index) {
     auto index_edited = [&self, &m, place_of](cstr id, GtkWidget *form) {
         const int place = place_of(id);
         edit(self, place, [&] {
-            pages_changed(self, place);
-            return m.store->is_held()
-                   && page_index_edit(m.store->capture(), m.names->active_template(), id,
-                                      [&](ktl_cfg_t &values) { tvk_img_cmd_set_cfg(form, &values); });
+            return m.store->set_values(place, m.names->active_template(),
+                                       [&](ktl_cfg_t &typed) { tvk_img_cmd_set_cfg(form, &typed); });
         });
     };
     return {clicked, text_edited, index_edited};
@@ -143,7 +141,7 @@ void build_grid(TvkImgMng &self) {
 
 void show_line(TvkImgMng &self) {
     auto &m = self.m;
-    img_status_t line{.place = m.current, .count = count(self), .editable = !m.locked};
+    img_status_t line{.place = m.current, .count = count(self)};
     if (m.current) {
         line.marked = m.store->entry(m.current).uflags & IMG_UFLAG_MARKED;
         if (auto info = image_info_read(m.store->file(m.current, IMG_DATA_INFO))) {
@@ -154,6 +152,11 @@ void show_line(TvkImgMng &self) {
     tvk_img_status_set(m.status, line);
     gtk_adjustment_configure(m.position.get(), std::max(m.current, 1), 1, std::max(count(self), 1) + 1, 1,
                              views(self), 1);
+}
+
+bool can_undo(const TvkImgMng &self, int place) {
+    const img_list_entry_t &page = self.m.store->entry(place);
+    return page.image_version > 0 || self.m.work.changes(page.image.str());
 }
 
 // The system reads them while the operator looks at these pages.
@@ -190,7 +193,7 @@ void offer_rebuild(TvkImgMng &self) {
             return;
         const std::string question = lingo_sym_get_str(
             {{"COUNT", std::to_string(manager->m.store->newer_images())}}, "img_mng",
-            "This job has images that its page list does not know: %COUNT%. The list may come from a backup. Rebuild it, with these images?");
+            "This job has images that its page list does not know: %COUNT%. The program was stopped while it stored them, or the list comes from a backup. Rebuild the list? They are then the last pages, also those that were scanned to be inserted.");
         const ktl::ref alive(manager.get());
         if (tvk_status_yes_no(GTK_WIDGET(alive.get()), tvk_status_get_icon(TVK_STATUS_QUESTION), question)
                 == TVK_ANSWER_YES
@@ -375,14 +378,15 @@ void refresh(TvkImgMng &self, bool reload) {
         if (place <= count(self)) {
             const std::string name = m.names->display_name(place);
             tvk_img_view_show(cell, {m.store->capture(), m.store->entry(place), name, !m.locked,
-                                     m.names->has_caught_up(place)});
+                                     can_undo(self, place), m.names->has_caught_up(place)});
         }
         tvk_view_set_active(tvk_img_view_get_view(cell), place++ == m.current);
     }
+    m.current_id = m.current ? m.store->entry(m.current).image.str() : "";
     show_line(self);
     ktl_script_signal_set_sensitive("signal-img-mng-insert-deleted", m.store && m.store->has_deleted());
     for (const char *undo : {"signal-ktl-virtual-rescan-undo", "signal-ktl-virtual-rescan-undo-all"})
-        ktl_script_signal_set_sensitive(undo, m.current && m.store->entry(m.current).image_version > 0);
+        ktl_script_signal_set_sensitive(undo, m.current && can_undo(self, m.current));
 }
 
 void pages_changed(TvkImgMng &self, int place) {
@@ -392,9 +396,11 @@ void pages_changed(TvkImgMng &self, int place) {
 }
 
 void show_page(TvkImgMng &self, int place) {
+    GtkWidget *field = field_in_use(self);
     self.m.shown_import = nullptr;
     self.m.current = place;
     refresh(self);
+    keep_cursor_in(self, field);
 }
 
 void set_grid(TvkImgMng &self, int x, int y) {

@@ -41,13 +41,18 @@ void tvk_img_mng_abort(GtkWidget *widget);
 
 // For any thread.
 bool tvk_img_mng_trans_aktiv(GtkWidget *widget);
-bool tvk_img_mng_img_busy(GtkWidget *widget);          // data is being stored
-void tvk_img_mng_set_lock(GtkWidget *widget, bool on); // for the length of a scan
-int tvk_img_mng_get_images(GtkWidget *widget);         // of the job that was open last
+bool tvk_img_mng_img_busy(GtkWidget *widget); // data is being stored
+// For the length of a scan. With `may_type` the operator can go on typing for the pages that he sees; else it
+// is for the page to come.
+void tvk_img_mng_set_lock(GtkWidget *widget, bool on, bool may_type = false);
+int tvk_img_mng_get_images(GtkWidget *widget); // of the job that was open last
 // Whether the job is full, or would be with so many pages more.
 bool tvk_img_mng_max_images(GtkWidget *widget, int more = 0);
 // How many pages the next scan of so many images would take the place of.
 int tvk_img_mng_replaced(GtkWidget *widget, int images);
+// In replace mode, when the current page's sheet has more than so many pages: what the scan that has just
+// started brings goes behind them. Whether it does.
+bool tvk_img_mng_spare_larger_sheet(GtkWidget *widget, int images);
 
 // False when the mode is not set. Replacing and rescanning need a current page.
 bool tvk_img_mng_set_mode(GtkWidget *widget, int mode);

@@ -10,6 +10,8 @@
 #include "gui/view/view.h"
 #include "img-list/page_info.h"
 
+#include <limits>
+
 using namespace ktl::img_mng;
 using namespace std::chrono_literals;
 
@@ -191,8 +193,11 @@ bool tvk_img_mng_commit(GtkWidget *widget, bool of_scan) {
         } else {
             report_lost_page(self);
         }
+        m.page_came |= last > 0;
         end_transaction(self);
-        show_page(self, shown);
+        // The pages of a batch leave the window where somebody is typing.
+        if (!(m.may_type && field_in_use(self) && stay(self)))
+            show_page(self, shown);
         return last > 0;
     });
 }
@@ -217,18 +222,24 @@ bool tvk_img_mng_img_busy(GtkWidget *widget) {
     return manager(widget).m.storing > 0;
 }
 
-void tvk_img_mng_set_lock(GtkWidget *widget, bool on) {
+void tvk_img_mng_set_lock(GtkWidget *widget, bool on, bool may_type) {
     TvkImgMng &self = manager(widget);
     auto &m = self.m;
     ktl::on_main_thread([&] {
-        if (!is_busy(self))
+        if (!is_busy(self) || m.may_type)
             flush_edits(self);
+        m.may_type = on && may_type;
         m.behind_scanned.reset();
         // Also a scan that brought no page is over.
         if (m.locked.exchange(on) && !on && m.auto_pop == auto_pop::after_next)
             m.auto_pop = auto_pop::due;
         pop_when_due(self);
         refresh(self);
+        if (on && !may_type)
+            hold_keys(self);
+        else
+            play_keys(self, m.page_came);
+        m.page_came = false;
     });
 }
 
@@ -250,6 +261,16 @@ int tvk_img_mng_replaced(GtkWidget *widget, int images) {
                           : 0;
            })
         .value_or(0);
+}
+
+bool tvk_img_mng_spare_larger_sheet(GtkWidget *widget, int images) {
+    auto &m = manager(widget).m;
+    if (m.mode != IMG_MODE_REPLACE || !m.current)
+        return false;
+    const img_store::range sheet = m.store->replaced(m.current, std::numeric_limits<int>::max());
+    if (sheet.count > images)
+        m.behind_scanned = m.store->keep_place(sheet.first + sheet.count);
+    return sheet.count > images;
 }
 
 bool tvk_img_mng_set_mode(GtkWidget *widget, int mode) {

@@ -30,6 +30,7 @@ struct TvkImgMng {
         int x = 0, y = 0, direction = 0;
         int first = 1;              // the place in the first cell
         int current = 0;            // 0 without pages
+        std::string current_id;     // of its page, also when that has moved since
         std::array<int, 4> found{}; // where each kind of search stands
         std::string first_page_hint, next_page_hint;
 
@@ -47,8 +48,17 @@ struct TvkImgMng {
         bool failure_reported = false;
         bool user_name_copy = false;
 
+        // While a single scan runs: what is typed for its page
+        struct held_key {
+            std::unique_ptr<GdkEvent, void (*)(GdkEvent *)> event;
+            bool is_text = false;
+        };
+        std::vector<held_key> held_keys;
+        bool sees_keys = false, holds_keys = false, page_came = false;
+
         // Read by other threads
         std::atomic<bool> locked = false;
+        bool may_type = false; // although it is locked
         ktl::busy_flag transaction;
         std::atomic<int> storing = 0, images = 0, max_images = 0;
     } m;
@@ -90,6 +100,17 @@ void show_page(TvkImgMng &self, int place);
 void set_grid(TvkImgMng &self, int x, int y);
 void load_grid(TvkImgMng &self); // of the workspace
 void store_grid(const TvkImgMng &self);
+
+// The field in which the cursor stands; null when nobody can be typing for a page.
+GtkWidget *field_in_use(const TvkImgMng &self);
+// Moves the cursor to the same field of the current page.
+void keep_cursor_in(TvkImgMng &self, GtkWidget *field);
+// After pages came or went: the current one stays where it is on the screen. False when it has gone.
+bool stay(TvkImgMng &self);
+// What is typed from now on waits for the page that a scan brings. When none came it is dropped.
+void hold_keys(TvkImgMng &self);
+void play_keys(TvkImgMng &self, bool page_came);
+
 GtkWidget *current_cell(const TvkImgMng &self);
 GtkWidget *current_view(const TvkImgMng &self); // null without a current page
 

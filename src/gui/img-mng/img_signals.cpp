@@ -105,8 +105,19 @@ int change(TvkImgMng &self, const std::function<bool(img_store &)> &func) {
 
 int undo_rescan(TvkImgMng &self, bool all) {
     auto &m = self.m;
-    if (!m.current || m.store->entry(m.current).image_version == 0)
+    if (!m.current)
         return 1;
+    // First what was asked for last, which may still wait for its turn.
+    const std::string page = m.store->entry(m.current).image.str();
+    bool taken_back = false;
+    while ((all || !taken_back) && m.work.take_back(page))
+        taken_back = true;
+    if (taken_back) {
+        say(self, lingo_get_string("scan_status", "Ready"), TVK_STATUS_IDLE);
+        refresh(self);
+    }
+    if (m.store->entry(m.current).image_version == 0 || (taken_back && !all))
+        return !taken_back;
     return change(self, [&](img_store &store) {
         const auto undone = store.undo_rescan(m.current, all);
         if (undone)

@@ -119,7 +119,7 @@ void tvk_img_status_set(GtkWidget *status, const img_status_t &page) {
     show_text(m.user_name, page.user_name, is_same_page);
     show_text(m.masking_name, page.masking_name, is_same_page);
     gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(m.mark), page.marked);
-    gtk_widget_set_sensitive(m.fields, page.place && page.editable);
+    gtk_widget_set_sensitive(m.fields, page.place);
 }
 
 void tvk_img_status_on_edit(GtkWidget *status, img_status_edits_t edits) {

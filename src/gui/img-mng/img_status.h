@@ -10,7 +10,6 @@ struct img_status_t {
     int place = 0, count = 0; // place 0: there is no page
     std::string user_name, masking_name;
     bool marked = false;
-    bool editable = false;
 };
 
 struct img_status_edits_t {

@@ -93,7 +93,7 @@ void show_details(cell_state &m) {
     if (tab == IMG_VIEW_PROPERTIES) {
         show_properties(m);
     } else if (tab == IMG_VIEW_TEXT) {
-        gtk_text_view_set_editable(GTK_TEXT_VIEW(m.text), m.page && m.page->editable);
+        gtk_text_view_set_editable(GTK_TEXT_VIEW(m.text), m.page.has_value());
         if (!gtk_text_buffer_get_modified(buffer_of(m.text)))
             set_text(m.text, m.page
                                  ? page_info_get(file_of(*m.page, page_file::info), "user_text").value_or("")
@@ -128,12 +128,15 @@ bool is_typing_in(GtkWidget *form) {
     return focus && GTK_IS_ENTRY(focus) && gtk_widget_is_ancestor(focus, form);
 }
 
-void show_form(cell_state &m, bool had_values) {
-    const bool has_values = m.page && m.page->index_ready;
-    if (m.has_form && has_values && !(had_values && is_typing_in(m.form)))
+// A form that can be used has the values of its page. Whoever is typing in it goes on, also while pages
+// before this one have them computed anew.
+void show_form(cell_state &m, bool is_same_page) {
+    const bool is_ready = m.page && m.page->index_ready,
+               is_typing = is_same_page && gtk_widget_get_sensitive(m.form) && is_typing_in(m.form);
+    if (m.has_form && is_ready && !is_typing)
         if (std::shared_ptr<ktl_cfg_t> values = ktl_cfg_open_read(file_of(*m.page, page_file::cmd)))
             tvk_img_cmd_get_cfg(m.form, values.get());
-    gtk_widget_set_sensitive(m.form, has_values && m.page->editable);
+    gtk_widget_set_sensitive(m.form, is_ready || is_typing);
 }
 
 } // namespace
@@ -168,7 +171,7 @@ static void tvk_img_view_init(TvkImgView *self) {
     m.form = tvk_img_cmd_new();
     tvk_img_cmd_set_orientation(m.form, 1);
     tvk_img_cmd_on_changed(m.form, [&m] {
-        if (m.page && m.page->index_ready)
+        if (m.page)
             m.events.index_edited(m.page->entry.image.str(), m.form);
     });
     m.form_box = tvk_var_box_new();
@@ -211,9 +214,9 @@ void tvk_img_view_show(GtkWidget *cell, const img_view_page_t &page) {
         show_picture(m);
     tvk_view_set_name(m.view, page.name);
     tvk_view_set_vr_buttons_sensitive(m.view, page.editable && page.entry.flag & IMG_FLAG_IMAGE,
-                                      page.entry.image_version > 0);
+                                      page.can_undo);
     show_details(m);
-    show_form(m, is_same_page && before->index_ready);
+    show_form(m, is_same_page);
 }
 
 void tvk_img_view_clear(GtkWidget *cell, cstr text) {
@@ -227,12 +230,18 @@ void tvk_img_view_clear(GtkWidget *cell, cstr text) {
     show_form(m, false);
 }
 
+bool tvk_img_view_has_field(GtkWidget *cell, GtkWidget *widget) {
+    const auto &m = state(cell);
+    return widget == m.text || gtk_widget_is_ancestor(widget, m.form);
+}
+
 void tvk_img_view_show_tab(GtkWidget *cell, int tab) {
     gtk_notebook_set_current_page(GTK_NOTEBOOK(state(cell).tabs), tab);
 }
 
 void tvk_img_view_flush(GtkWidget *cell) {
     auto &m = state(cell);
+    ktl::take_typed_number(m.form);
     GtkTextBuffer *buffer = buffer_of(m.text);
     if (!gtk_text_buffer_get_modified(buffer))
         return;

@@ -12,7 +12,8 @@ struct img_view_page_t {
     std::string capture;
     img_list_entry_t entry;
     std::string name;
-    bool editable = false;
+    bool editable = false;    // the picture
+    bool can_undo = false;    // there is a change to take back
     bool index_ready = false; // its page index values are computed
 };
 
@@ -31,6 +32,8 @@ void tvk_img_view_set_form(GtkWidget *cell, cstr script, cstr templ);
 // The picture is loaded only when it is another than before, or after tvk_img_view_clear.
 void tvk_img_view_show(GtkWidget *cell, const img_view_page_t &page);
 void tvk_img_view_clear(GtkWidget *cell, cstr text = nullptr); // which then stands in its place
+// Whether it is one in which something is typed for the page.
+bool tvk_img_view_has_field(GtkWidget *cell, GtkWidget *widget);
 void tvk_img_view_show_tab(GtkWidget *cell, int tab);
 // Reports a text that is being typed, before the page changes.
 void tvk_img_view_flush(GtkWidget *cell);

@@ -19,11 +19,32 @@ void img_work::add(task next) {
         start_next();
 }
 
+bool img_work::changes(cstr page) const {
+    return std::ranges::find(tasks_, page.str(), &task::changes) != tasks_.end();
+}
+
+bool img_work::take_back(cstr page) {
+    const auto last = std::ranges::find(tasks_.rbegin(), tasks_.rend(), page.str(), &task::changes);
+    if (last == tasks_.rend())
+        return false;
+    const bool runs = std::next(last) == tasks_.rend();
+    tasks_.erase(std::next(last).base());
+    if (runs)
+        interrupt();
+    if (runs && !tasks_.empty())
+        start_next();
+    return true;
+}
+
+void img_work::interrupt() {
+    std::exchange(stop_, std::make_shared<ktl::stop_flag>())->set();
+    retry_.stop();
+}
+
 void img_work::stop() {
     if (!tasks_.empty())
         LogPrint(1, "img_work: %zu tasks stopped\n", tasks_.size());
-    std::exchange(stop_, std::make_shared<ktl::stop_flag>())->set();
-    retry_.stop();
+    interrupt();
     tasks_.clear();
 }
 
@@ -48,8 +69,11 @@ void img_work::start_next() {
 }
 
 void img_work::finish(const std::shared_ptr<prepared_pages> &result) {
-    if (!tasks_.front().finish(*result))
+    const std::string page = std::exchange(tasks_.front().changes, ""); // too late to take it back
+    if (!tasks_.front().finish(*result)) {
+        tasks_.front().changes = page;
         return retry_.start(50, [this, result] { return finish(result), false; });
+    }
     tasks_.pop_front();
     if (!tasks_.empty())
         start_next();
@@ -94,19 +118,24 @@ int add_page_task(
             return false;
         flush_edits(self);
         const int place = m.store->place_of(page->image.str());
-        const std::string looked_at = m.current ? m.store->entry(m.current).image.str() : "";
         if (!place || m.store->entry(place).image_version != page->image_version)
             alert(self, page_is_gone()); // also when its files could not be read any more
         else if (!result.error.empty())
             alert(self, result.error);
         else if (written(self, m.store->add(mode, place + offset, result.pages, img_store::origin::copy))) {
             say_ready(self);
-            // An operator who has gone on meanwhile stays where he is.
-            show_page(self, looked_at == page->image.str() ? place + offset : m.store->place_of(looked_at));
+            // An operator who has gone on meanwhile, or is typing, stays where he is.
+            if (!offset || m.current_id != page->image.str() || field_in_use(self))
+                stay(self);
+            else
+                show_page(self, place + offset);
+            return true;
         }
+        refresh(self);
         return true;
     };
-    m.work.add({start, finish});
+    m.work.add({start, finish, mode == IMG_MODE_VIRTUAL_RESCAN ? page->image.str() : ""});
+    refresh(self); // it can be taken back from now on
     return 0;
 }
 
@@ -133,7 +162,6 @@ struct import_run {
         const int old = job.place_of(replaced);
         if (error.empty() && tvk_img_mng_max_images(widget_of(self)) && !old)
             error = lingo_get_string("img_mng", "The job is full");
-        const std::string looked_at = m.current ? job.entry(m.current).image.str() : "";
         const int stored = !error.empty() ? 0
                            : old          ? job.add(IMG_MODE_REPLACE, old, result.pages, import)
                            : place        ? job.add(IMG_MODE_BEHIND, *place, result.pages, import)
@@ -148,8 +176,8 @@ struct import_run {
         }
         replaced.clear();
         place = job.keep_place(stored + 1);
-        if (const int present = job.place_of(looked_at); present && m.shown_import != this)
-            return show_page(self, present);
+        if ((m.shown_import != this || field_in_use(self)) && stay(self))
+            return;
         show_page(self, stored);
         m.shown_import = this;
         if (mode == IMG_MODE_APPEND)

@@ -17,6 +17,7 @@ public:
         std::function<preparation()> start;
         // False when it cannot be finished now; it is asked again a moment later.
         std::function<bool(const prepared_pages &result)> finish;
+        std::string changes{}; // the id of the page whose picture it changes
     };
 
     ~img_work() { cancel(); }
@@ -24,6 +25,9 @@ public:
     void add(task next);
     // Also while the thread still ends a step of a stopped task.
     bool is_running() const { return !tasks_.empty() || preparing_; }
+    bool changes(cstr page) const;
+    // Drops the task for this page that was added last, also one that runs. False when there is none.
+    bool take_back(cstr page);
     // No task is finished after this.
     void stop();
     // The same, and the thread has ended.
@@ -31,6 +35,7 @@ public:
 
 private:
     void start_next();
+    void interrupt();
     void finish(const std::shared_ptr<prepared_pages> &result);
 
     std::deque<task> tasks_; // the first one runs

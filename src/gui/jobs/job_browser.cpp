@@ -113,9 +113,9 @@ std::uint32_t rights() {
     std::uint32_t allowed = OPEN | REPAIRS;
     if (modes_check("signal-ktl-job-edit"))
         allowed |= EDIT;
-    if (modes_check("Finalize"))
+    if (modes_check("Finalize") && modes_may_send("signal-ktl-finalize"))
         allowed |= FINALIZE;
-    if (modes_check("DeleteJob"))
+    if (modes_check("DeleteJob") && modes_may_send("signal-ktl-job-browser-delete"))
         allowed |= FINALIZE_DELETE | DELETE;
     return allowed;
 }
@@ -149,12 +149,14 @@ void update_buttons(TvkJobBrowser *self) {
     auto &m = self->m;
     if (self->parent.m.destroyed)
         return;
+    const std::uint32_t allowed = rights();
     std::uint32_t possible = possible_actions(self), shown = (m.policy & ~REPAIRS) | (possible & REPAIRS);
     if (m.policy & TVK_JOB_BROWSER_MULTIPLE)
         shown &= CLOSE | DELETE | SHOW_ALL;
     for (auto [action, button] : m.buttons) {
         ktl::set_shown(button, shown & action);
-        gtk_widget_set_sensitive(button, ((possible | CLOSE | SHOW_ALL) & action) != 0);
+        modes_set_sensitive(button, ((possible | CLOSE | SHOW_ALL) & action) != 0,
+                            ((allowed | CLOSE | SHOW_ALL) & action) != 0);
     }
 }
 
@@ -207,15 +209,14 @@ void use_job(TvkJobBrowser *self, const job &chosen, std::uint32_t action) {
         if (!renew_script(self, chosen))
             return;
     }
-    if (action == OPEN || action == EDIT) {
-        tvk_dialog_quit(&self->parent, int(action));
-    } else if ((action == FINALIZE ? tvk_finalize_job(window, chosen.job_file, 0, false)
-                                   : tvk_finalize_delete_job(window, chosen.job_file, 0))
-               == FINALIZE_REQUEST_OK) {
+    if (action == OPEN || action == EDIT)
+        return tvk_dialog_quit(&self->parent, int(action));
+    const int result = action == FINALIZE ? tvk_finalize_job(window, chosen.job_file, 0, false)
+                                          : tvk_finalize_delete_job(window, chosen.job_file, 0);
+    if (result == FINALIZE_REQUEST_OK)
         ktl_env_cfg_set_str(nullptr, "LastJob", "");
-    } else if (rights() & EDIT) {
+    else if (rights() & EDIT || (result == FINALIZE_REQUEST_EDIT && modes_may_send("signal-ktl-job-create")))
         end_with_edit(self, JOB_PAGE_IMAGE_NAMES);
-    }
 }
 
 void delete_jobs(TvkJobBrowser *self, const std::vector<job *> &jobs) {

@@ -14,6 +14,7 @@
 #include "gui/jobs/job_browser.h"
 #include "gui/jobs/job_window_parts.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/modes_check.h"
 #include "gui/templates/job_templ_browser.h"
 #include "gui/templates/job_usr_var.h"
 #include "gui/templates/path_combo.h"
@@ -102,6 +103,8 @@ bool show_working_folder(TvkJob *job, cstr folder_name) {
         return false;
     show_identity(job, &identity->item, folder_name);
     tell_properties(job, "signal-job-properties-get-cfg", *properties);
+    for (GtkWidget *variables : {m.win_index_job, m.win_index_page})
+        tvk_index_set_job(variables, m.place ? m.place->capture_path : "");
     tvk_index_read_templ_file(m.win_index_job, dir, "job-index-script");
     tvk_index_read_templ_file(m.win_index_page, dir, "page-index-script");
     tvk_function_read_file(m.win_function_list, dir);
@@ -138,6 +141,7 @@ bool load_job_files(TvkJob *job, std::optional<job_place> place, const std::opti
     if (!loaded)
         for (GtkWidget *entry : {m.entry_job_id, m.entry_job_info, m.entry_real_capture_path})
             set_text(entry, "");
+    apply_page_rights(job);
     m.filling = false;
     m.as_loaded = definition_shown(job);
     tvk_dialog_set_changed(&job->parent, false);
@@ -217,7 +221,7 @@ int tvk_job_load_job(GtkWidget *widget, cstr job_file, int page) {
     // Only now: whoever hands a job to the queue holds its lock meanwhile.
     if (finalize_active(job_id)) {
         LogPrint(1, "tvk_job_load_job: INFO: finalize_active==TRUE >%s<\n", job_file.c_str());
-        return 0;
+        return fail(job.get(), lingo_get_string("job-browser", "INFO: Finalize is running"));
     }
     if (lock->error == LOCK_ERR_LOCKED)
         return fail(job.get(), lingo_get_string("img_mng", "ERROR: This job is open in another program"));
@@ -230,6 +234,6 @@ int tvk_job_load_job(GtkWidget *widget, cstr job_file, int page) {
     if (!load_job_files(job.get(), ktl::job_place{job_id, job_file.str(), *capture_path}, dir,
                         std::move(lock)))
         return 0;
-    tvk_job_show_page(job.get(), page);
+    tvk_job_show_page(job.get(), modes_check("signal-ktl-job-edit") ? page : int(JOB_PAGE_JOB));
     return 1;
 }

@@ -37,7 +37,7 @@ auto &state(GtkWidget *widget) {
 }
 
 GtkWidget *add_path_combo(GtkWidget *box, GtkWidget *combo) {
-    gtk_widget_set_sensitive(combo, modes_check("Directorys") != 0);
+    modes_set_sensitive(combo, true, modes_check("Directorys") != 0);
     ktl::pack(box, {combo});
     return combo;
 }

@@ -348,8 +348,10 @@ void store_page_order(TvkJob *job) {
 }
 
 void apply_page_rights(TvkJob *job) {
+    const bool may_edit = job->m.job_state != job_state_t::loaded || modes_check("signal-ktl-job-edit");
     for (const page_kind &kind : built_kinds)
-        gtk_widget_set_sensitive(job->m.pages[kind.number], !kind.right || modes_check(kind.right));
+        modes_set_sensitive(job->m.pages[kind.number], true,
+                            !kind.right || (may_edit && modes_check(kind.right)));
 }
 
 void show_scanner(TvkJob *job, cstr scanner_id) {

@@ -193,10 +193,14 @@ void create(TvkJob *job) {
 
 void save_as_templ(TvkJob *job) {
     auto &m = job->m;
-    if (write_definition(job) && !m.index_error)
-        save_as_template(GTK_WIDGET(job), m.work.path(), m.job_templ_id,
-                         global_prop.tvk_mode & MODE_EXPORT ? m.job_templ_id : m.str_job_name,
-                         text_of(m.entry_job_info));
+    if (!write_definition(job) || m.index_error
+        || !save_as_template(GTK_WIDGET(job), m.work.path(), m.job_templ_id,
+                             global_prop.tvk_mode & MODE_EXPORT ? m.job_templ_id : m.str_job_name,
+                             text_of(m.entry_job_info))
+        || is_gone(job) || m.job_state == job_state_t::loaded)
+        return;
+    m.as_loaded = definition_shown(job); // what a new job would lose is in the template
+    tvk_dialog_set_changed(&job->parent, false);
 }
 
 } // namespace ktl::job_window

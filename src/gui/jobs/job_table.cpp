@@ -40,16 +40,6 @@ int status_in(const std::unordered_map<std::string, int> &statuses, const std::s
 
 } // namespace
 
-bool job_table::folder_watch::changed(const std::string &folder) {
-    std::error_code missing;
-    auto time = std::filesystem::last_write_time(folder, missing);
-    bool same = time == seen_;
-    // File systems round their times: a further change may yet get the same one.
-    bool settled = missing || std::filesystem::file_time_type::clock::now() - time > std::chrono::seconds(2);
-    seen_ = settled ? std::optional(time) : std::nullopt;
-    return !same;
-}
-
 job_table::changes job_table::queue_watch::look() {
     changes found;
     if (markers.changed(KTL_ENV->path_finalize_jobs)) {

@@ -1,10 +1,10 @@
 // The rows of the job browser: every job with its state in the finalize queue, which is kept current.
 #pragma once
 
+#include "base/files/dir.h"
 #include "gui/dialog/list_view.h"
 #include "job/job_list.h"
 
-#include <filesystem>
 #include <future>
 
 namespace ktl {
@@ -34,15 +34,6 @@ public:
     bool poll();
 
 private:
-    // Tells whether names may have come or gone in a folder, without reading it.
-    class folder_watch {
-    public:
-        bool changed(const std::string &folder);
-
-    private:
-        std::optional<std::filesystem::file_time_type> seen_;
-    };
-
     // The new finalize states, by the index of the job. One whose file is gone counts as deleted.
     using changes = std::vector<std::pair<std::size_t, int>>;
 

@@ -93,7 +93,6 @@ void on_name(TvkJob *job, int valid) {
 void on_show(TvkJob *job) {
     g_signal_emit_by_name(job, "job_open", nullptr);
     show_scanner(job, ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, "0000000000"));
-    apply_page_rights(job);
     load_templ(job, ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default"));
 }
 
@@ -173,27 +172,30 @@ void ktl::job_window::update_buttons(TvkJob *job) {
     if (is_gone(job))
         return;
     bool loaded = m.job_state == job_state_t::loaded, defined = m.job_state != job_state_t::no_job;
-    bool sound = defined && !m.index_error, may_finalize = loaded && modes_check("EnableFinalize");
-    bool may_delete = may_finalize && modes_check("DeleteJob");
-    bool may_create = modes_check("signal-ktl-job-create")
-                      && !(loaded && tvk_job_usr_var_is_disable_create_button(m.job_indexe));
-    const std::pair<GtkWidget *, bool> states[] = {
-        {m.button_open, loaded && sound && m.name_ok},
-        {m.button_create, may_create && sound && m.name_ok},
-        {m.button_finalize, may_finalize && sound && m.name_ok},
-        {m.button_finalize_delete, may_delete && sound && m.name_ok},
-        {m.button_delete, may_delete},
+    const bool sound = defined && !m.index_error, named = sound && m.name_ok;
+    const bool may_finalize = modes_check("EnableFinalize"),
+               may_delete = may_finalize && modes_check("DeleteJob");
+    const struct {
+        GtkWidget *widget;
+        bool sensitive, has_right = true;
+    } states[] = {
+        {m.button_open, loaded && named},
+        {m.button_create, named && !(loaded && tvk_job_usr_var_is_disable_create_button(m.job_indexe)),
+         modes_check("signal-ktl-job-create") != 0},
+        {m.button_finalize, loaded && named, may_finalize},
+        {m.button_finalize_delete, loaded && named, may_delete},
+        {m.button_delete, loaded, may_delete},
         {m.button_viewer, loaded && sound},
-        {m.button_save_as_template, sound && modes_check("SaveAsTemplate")},
+        {m.button_save_as_template, sound, modes_check("SaveAsTemplate") != 0},
         {m.button_export, loaded},
-        {m.button_job_templ_change, modes_check("ChangeTemplate") != 0},
+        {m.button_job_templ_change, true, modes_check("ChangeTemplate") != 0},
         {m.button_test_text_file, sound},
         {m.box_text_file, gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(m.check_enable_text_file)) != 0},
         {m.page_indexe, !loaded},
         {m.entry_capture_path, !loaded}};
-    for (auto [widget, sensitive] : states)
+    for (auto [widget, sensitive, has_right] : states)
         if (widget)
-            gtk_widget_set_sensitive(widget, sensitive);
+            modes_set_sensitive(widget, sensitive, has_right);
 }
 
 void ktl::job_window::set_title(TvkJob *job) {

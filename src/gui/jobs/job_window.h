@@ -28,8 +28,8 @@ GType tvk_job_get_type();
 
 GtkWidget *tvk_job_new();
 
-// Into a window that is shown, at this page. 1; 0 for a job that is missing or in the finalize queue, and
-// after a message for one that cannot be read.
+// Into a window that is shown, at this page. 1; 0 for a job that is missing, and after a message for one that
+// cannot be read or is in the finalize queue.
 int tvk_job_load_job(GtkWidget *widget, cstr job_file, int page);
 // Empties its forms and lists.
 void tvk_job_close(TvkJob *job);

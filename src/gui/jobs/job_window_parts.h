@@ -80,6 +80,7 @@ void set_text(GtkWidget *entry, cstr text);
 
 void add_pages(TvkJob *job);
 void store_page_order(TvkJob *job);
+// Who may create jobs but not edit them can give a job that exists another name, and no more.
 void apply_page_rights(TvkJob *job);
 void show_scanner(TvkJob *job, cstr scanner_id);
 void store_scanner_id(TvkJob *job);

@@ -11,7 +11,7 @@
 #include "gui/templates/file_name_select.h"
 #include "job/job_work.h"
 
-void ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr name, cstr comment,
+bool ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr name, cstr comment,
                            const std::function<bool()> &prepare) {
     weak over(parent);
     const std::string folder = dir.str(), origin = origin_id.str(), &templates = KTL_ENV->path_job_templates;
@@ -30,10 +30,10 @@ void ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr nam
     tvk_dialog_set_changed(TVK_DIALOG(dialog), false);
     if (scope.run(over.get()) != TVK_DIALOG_OK) {
         dbg_printf("file_name_select CANCEL\n");
-        return;
+        return false;
     }
     if (prepare && !prepare())
-        return;
+        return false;
 
     std::optional<std::string> templ_id = tvk_file_name_select_get_name(dialog),
                                target = job_template_path(templ_id);
@@ -43,9 +43,9 @@ void ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr nam
                && tvk_job_adapt_templ_files(copy, origin, templ_id, store_values) == 0;
     };
     if (!target || cre_dir(nullptr, templates) != 0)
-        job_error(over.get(), lingo_get_string("job", "ERROR: create template dir"));
-    else if (!replace_folder(folder, target, adapt))
-        job_error(over.get(), lingo_get_string("job", "ERROR: copy job template"));
-    else
-        ktl_script_signal_send("signal-script-templ-list-changed", nullptr, {.src = over.get()});
+        return !job_error(over.get(), lingo_get_string("job", "ERROR: create template dir"));
+    if (!replace_folder(folder, target, adapt))
+        return !job_error(over.get(), lingo_get_string("job", "ERROR: copy job template"));
+    ktl_script_signal_send("signal-script-templ-list-changed", nullptr, {.src = over.get()});
+    return true;
 }

@@ -11,6 +11,7 @@
 #include "gui/jobs/job_forms.h"
 #include "gui/jobs/job_name.h"
 #include "gui/toolkit/layout.h"
+#include "job/job_definition.h"
 #include "job/job_work.h"
 
 #include <ctime>
@@ -38,6 +39,12 @@ public:
         if (!values_.open(parent_.get(), work_.path()) || !name_job(debug) || !values_.write(parent_.get())) {
             LogPrint(1, "tvk_job_create_job_quick: ERROR(5)\n");
             return 1;
+        }
+        // A template may have the script of an older version.
+        if (job_definition_generate(work_.path()) != 0) {
+            if (!job_script_has_all_formats(work_.path())) // the operator has been told
+                return 1;
+            LogPrint(1, "tvk_job_create_job_quick: WARNING the template's script is kept\n");
         }
         std::string root = capture_root(); // only now: the dialog changes it
         if (root.empty()) {

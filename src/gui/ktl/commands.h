@@ -50,8 +50,16 @@ void enter_mode(TvkKtl *ktl, int mode);
 script_signal_func_t check_job_after(TvkKtl *ktl, cstr signal, script_signal_func_t func);
 // Runs `change` as the one change of the job. 1, without running it, while another one is under way.
 int change_job(TvkKtl *ktl, const std::function<int()> &change);
+// For a command of the operator: closes the job, unless he keeps hotkeys that are not saved yet. 0 when it is
+// closed.
+[[nodiscard]] int leave_job(TvkKtl *ktl);
+// The form of a job that is closed, in place of a request that needs the job to be changed first. The job
+// opens again unless the operator sends it on its way.
+void change_closed_job(TvkKtl *ktl, const std::string &job_file, cstr page);
 // tvk_ktl_scanner_setup, inside such a change.
 int set_up_scanner(TvkKtl *ktl, bool connect);
+// Takes over all settings that are not locked.
+void apply_settings(TvkKtl *ktl, cstr settings);
 // Merges the job's settings into `par`, which may be null, and takes the scan tool's areas.
 void load_settings(TvkKtl *ktl, skv_par_t *par, cstr scanner_id);
 

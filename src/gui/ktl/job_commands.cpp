@@ -9,9 +9,11 @@
 #include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "finalize/ticket.h"
+#include "gui/editors/keys/hotkey_dialog.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/jobs/quick_create.h"
 #include "gui/queue/request.h"
+#include "gui/queue/tvk_finalize.h"
 #include "gui/signals/modes_check.h"
 #include "gui/signals/tvk_status.h"
 #include "job/job_files.h"
@@ -49,7 +51,7 @@ int create_quickly(TvkKtl *ktl, const std::string &templ_id, int debug) {
         LogPrint(1, "ktl_job_create_quick_cb: ERROR no template >%s<\n", templ_id.c_str());
         return 1;
     }
-    if (tvk_job_create_job_quick(GTK_WIDGET(ktl), templ_id, debug) != 0)
+    if (!ktl::close_hotkey_editors() || tvk_job_create_job_quick(GTK_WIDGET(ktl), templ_id, debug) != 0)
         return 0;
     return tvk_load_job_common(ktl, stored_job("LastJobQuick"));
 }
@@ -81,6 +83,16 @@ constexpr request_t requests[] = {
     {"signal-ktl-job-delete",
      [](GtkWidget *parent, cstr job, int, bool) { return tvk_delete_job(parent, job); }, true}};
 
+void tell_that_it_is_queued(TvkKtl *ktl) {
+    const auto &m = ktl->m;
+    const std::string place = m.finalizeWin ? tvk_finalize_other_place(m.finalizeWin.get()) : "";
+    tvk_status_put(m.status,
+                   place.empty()
+                       ? lingo_get_string("ktl", "The job is in the finalize queue")
+                       : lingo_sym_get_str({{"HOST", place}}, "ktl", "The job waits for the queue on %HOST%"),
+                   TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
+}
+
 int hand_to_queue(TvkKtl *ktl, const request_t &request, call_t call) {
     auto &m = ktl->m;
     const bool debug = request.has_debug_form && cstr(call.msg) == "debug";
@@ -95,18 +107,17 @@ int hand_to_queue(TvkKtl *ktl, const request_t &request, call_t call) {
         show_info(ktl, lingo_get_string("img_mng", "No marked image present"));
         return 1;
     }
-    if (tvk_ktl_close_job(ktl) != 0 || m.destroyed)
+    if (leave_job(ktl) != 0)
         return 1;
     const int result = request.make(GTK_WIDGET(ktl), job, m.finalize_flags, debug);
     if (debug || m.destroyed)
         return 0;
     m.finalize_flags = 0;
     if (result == FINALIZE_REQUEST_OK) // the window is empty now, and the queue's may lie behind it
-        tvk_status_put(m.status, lingo_get_string("ktl", "The job is in the finalize queue"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
-    if (result == FINALIZE_REQUEST_EDIT && modes_may_send("signal-ktl-job-edit"))
-        ktl_script_signal_send("signal-ktl-job-edit", request.edit_page,
-                               {.flags = call.flags}); // it is "LastJob"
+        tell_that_it_is_queued(ktl);
+    if (result == FINALIZE_REQUEST_EDIT
+        && (modes_may_send("signal-ktl-job-edit") || modes_may_send("signal-ktl-job-create")))
+        change_closed_job(ktl, *job, request.edit_page);
     else if (result != FINALIZE_REQUEST_OK)
         tvk_ktl_open_job(ktl, job, KTL_MODE_SCAN);
     else if (request.is_done_with_job)

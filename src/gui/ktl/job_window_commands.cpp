@@ -2,9 +2,12 @@
 #include "gui/ktl/commands.h"
 
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/text/lingo.h"
 #include "base/text/min_lex.h"
 #include "finalize/status.h"
+#include "finalize/ticket.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/jobs/job_browser.h"
 #include "gui/jobs/job_forms.h"
@@ -43,15 +46,24 @@ std::uint32_t policy_of(cstr msg) {
     return policy ? policy : TVK_JOB_BROWSER_BUTTON_CANCEL;
 }
 
-// Closes the open job for `command`, and opens it again when that gives false: unless the job has meanwhile
-// gone to the queue, or for good.
+// After a dialog. Meanwhile the job may have gone to the queue, or for good, also by a colleague's doing: the
+// status line then says so.
+void open_again(TvkKtl *ktl, const std::string &job_file) {
+    if (ktl->m.destroyed)
+        return;
+    if (finalize_get_status(ktl_job_split_job_id(job_file)) == FINALIZE_DELETED || !tvk_exists(job_file))
+        show_hint(ktl, lingo_get_string("ktl", "The job has been deleted"));
+    else
+        tvk_ktl_open_job(ktl, job_file, KTL_MODE_SCAN);
+}
+
+// Closes the open job for `command`, and opens it again when that gives false.
 int instead_of_open_job(TvkKtl *ktl, const std::function<bool()> &command) {
     const job_file_t previous = ktl->m.job_file;
-    if (tvk_ktl_close_job(ktl) != 0 || ktl->m.destroyed)
+    if (leave_job(ktl) != 0)
         return 1;
-    if (!command() && previous && !ktl->m.destroyed
-        && finalize_get_status(ktl_job_split_job_id(previous)) != FINALIZE_DELETED)
-        tvk_load_job_common(ktl, previous);
+    if (!command() && previous)
+        open_again(ktl, *previous);
     return 0;
 }
 
@@ -61,8 +73,12 @@ int run_job_window(TvkKtl *ktl, job_file_t &job_file, int page) {
     TvkJob *job = TVK_JOB(window.get());
     tvk_dialog_set_transient_parent(TVK_DIALOG(job), GTK_WIDGET(ktl), true);
     gtk_widget_show(window.get());
-    if (!tvk_job_load_job(window.get(), job_file, page))
+    if (!tvk_job_load_job(window.get(), job_file, page)) {
+        // A colleague has it, as was said. This would now be the form of a new job.
+        if (job_file && tvk_exists(job_file))
+            return JOB_EXIT_CANCEL;
         tvk_job_show_page(job, page);
+    }
     tvk_job_set_job_page_focus(job);
     int response = ktl->m.destroyed ? int(JOB_EXIT_CANCEL) : tvk_dialog_run(TVK_DIALOG(job));
     job_file = tvk_job_get_job_file(job);
@@ -92,6 +108,10 @@ bool edit_job(TvkKtl *ktl, job_file_t job_file, int page) {
 }
 
 int open_job_window(TvkKtl *ktl, job_file_t job_file, cstr page) {
+    if (job_file && finalize_active(ktl_job_split_job_id(job_file))) {
+        show_hint(ktl, lingo_get_string("ktl", "The job is being finalized"));
+        return 1;
+    }
     return instead_of_open_job(ktl, [&] { return edit_job(ktl, job_file, tvk_job_page_str_to_id(page)); });
 }
 
@@ -121,6 +141,11 @@ void create_template(TvkKtl *ktl, std::uint32_t flags) {
 }
 
 } // namespace
+
+void ktl::main_window::change_closed_job(TvkKtl *ktl, const std::string &job_file, cstr page) {
+    if (!edit_job(ktl, job_file, tvk_job_page_str_to_id(page)))
+        open_again(ktl, job_file);
+}
 
 void ktl::main_window::add_job_window_commands(TvkKtl *ktl) {
     add_guarded_command(ktl, "signal-ktl-job-create",

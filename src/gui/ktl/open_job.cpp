@@ -11,6 +11,7 @@
 #include "common/ktl_read_env.h"
 #include "common/option.h"
 #include "finalize/ticket.h"
+#include "gui/editors/keys/hotkey_dialog.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/queue/tvk_finalize.h"
 #include "gui/script/module.h"
@@ -249,12 +250,10 @@ script_signal_func_t ktl::main_window::check_job_after(TvkKtl *ktl, cstr signal,
         const int result = func(call);
         const bool is_other = m.job_file != before;
         if (change == job_change::closed && m.job_aktive && !is_other)
-            signal_hotkey_give_up(
-                lingo_get_string("hotkey", "The key's program ended: the job is still open"));
+            signal_hotkey_give_up(lingo_get_string("hotkey", "The steps end here: the job is still open"));
         if (change != job_change::closed
             && !(m.job_aktive && (is_other || (change == job_change::named && m.job_file == named))))
-            signal_hotkey_give_up(
-                lingo_get_string("hotkey", "The key's program ended: no other job is open"));
+            signal_hotkey_give_up(lingo_get_string("hotkey", "The steps end here: no other job is open"));
         return result;
     };
 }
@@ -289,6 +288,11 @@ int ktl::main_window::change_job(TvkKtl *ktl, const std::function<int()> &change
     return result;
 }
 
+int ktl::main_window::leave_job(TvkKtl *ktl) {
+    const ref alive(ktl);
+    return !close_hotkey_editors() || tvk_ktl_close_job(ktl) != 0 || ktl->m.destroyed;
+}
+
 int tvk_ktl_open_job(TvkKtl *ktl, cstr job_file, int mode) {
     const std::optional<std::string> file =
         job_file.optional(); // it may be the window's own, which the close drops
@@ -297,6 +301,9 @@ int tvk_ktl_open_job(TvkKtl *ktl, cstr job_file, int mode) {
         show_hint(ktl, lingo_get_string("ktl", "The job is being finalized"));
         return 1;
     }
+    const ktl::ref alive(ktl);
+    if (!ktl::close_hotkey_editors())
+        return 1;
     return change_job(ktl, [&] {
         close_job(ktl);
         if (ktl->m.destroyed)

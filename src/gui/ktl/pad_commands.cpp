@@ -87,6 +87,8 @@ int take_pages(TvkKtl *ktl, TvkCapturePad *pad) {
                               TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
     // A close of the job has to wait for the copies.
     const int failed = change_job(ktl, [&] { return store_pages(ktl, list); });
+    if (!failed && pad->m.last_sheet)
+        pad->m.last_sheet->is_for_job = true;
     if (failed && pad->m.destroyed)
         set_aside(ktl, list);
     tvk_capture_pad_del_saved_images(pad); // the folder of a closed pad goes with the last one
@@ -139,7 +141,7 @@ void pad_closes(TvkKtl *ktl, TvkCapturePad *pad) {
         && tvk_status_yes_no(GTK_WIDGET(ktl), icon_get("dlg_question"),
                              lingo_get_string("ktl", "Copy capturepad settings to KTL? Y/N"))
                == TVK_ANSWER_YES)
-        tvk_settings_merge_par_str(m.settingsWin, settings);
+        apply_settings(ktl, settings);
 }
 
 void open_pad(TvkKtl *ktl) {

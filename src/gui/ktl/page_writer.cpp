@@ -79,8 +79,10 @@ bool page_writer::store(const sheet &pages) {
         return !failed;
     };
     if (std::ranges::all_of(pages.files, img_store_sync_file)
-        && on_main_thread([&] { return std::ranges::all_of(pages.steps, send); }).value_or(false))
+        && on_main_thread([&] { return std::ranges::all_of(pages.steps, send); }).value_or(false)) {
+        on_main_thread([this] { scanner_.held_sheet()->is_for_job = true; }); // also that of the scan tool
         return true;
+    }
     on_main_thread([this] { scanner_.soft_stop(); }); // also a hotkey program, which would scan on
     remove(pages.files);
     if (failed != put_data && failed != end)

@@ -21,6 +21,9 @@
 #include "img-list/img_store.h"
 #include "skv-client/parameters/skv_par.h"
 
+#include <array>
+#include <ranges>
+
 namespace ktl::main_window {
 
 namespace {
@@ -59,13 +62,42 @@ bool begin_sheet(TvkKtl *ktl, page_writer &pages, const tvk_skv_scan_t &scan) {
     return false;
 }
 
+std::array<tvk_skv_scan_par_t *, 3> area_lists(tvk_skv_scan_t &scan) {
+    return {&scan.par_image, &scan.par_image_front, &scan.par_image_back};
+}
+
+// Those of the scan tool.
+int areas_of(tvk_skv_scan_t &scan) {
+    int areas = 0;
+    for (const tvk_skv_scan_par_t *list : area_lists(scan))
+        areas += int(list->par_list.size());
+    return areas;
+}
+
+// The names that were typed in the scan tool do not belong to the further sheets of a batch.
+void drop_names(TvkKtl *ktl, tvk_skv_scan_t &scan) {
+    for (tvk_skv_scan_par_t *list : area_lists(scan))
+        for (std::optional<std::string> &lines :
+             list->par_list | std::views::transform(&tvk_skv_scan_par_entry_t::par_info))
+            if (lines)
+                lines->resize(std::min(lines->size(), lines->find("\nstring user_name ")));
+    on_main_thread([&tool = ktl->m.scan_cb] {
+        if (tool.scantoolWin)
+            tool.tool.sheet_scanned();
+    });
+}
+
 void set_engine_callbacks(TvkKtl *ktl) {
     auto &m = ktl->m;
     tvk_skv_scan_t *engine = m.scanner->engine();
     const auto pages = std::make_shared<page_writer>(*m.scanner);
     m.scanner->finish_work = [pages] { return pages->end_run(); };
     m.scanner->begin_sheet = [=](tvk_skv_scan_t &scan) { return begin_sheet(ktl, *pages, scan); };
-    m.scanner->end_sheet = [pages](tvk_skv_scan_t &) { return pages->commit(); };
+    m.scanner->end_sheet = [=](tvk_skv_scan_t &scan) {
+        if (areas_of(scan) > 0)
+            drop_names(ktl, scan);
+        return pages->commit();
+    };
     skv_scan_set_callback(engine, SKV_SEQ_START_FUNC, [&m, pages](tvk_skv_scan_t &scan) {
         if (m.scan_cb.place_holder == placeholder::before)
             pages->add_placeholder(scan);
@@ -102,7 +134,7 @@ void set_engine_callbacks(TvkKtl *ktl) {
 // --- On the main thread
 
 void scan_started(TvkKtl *ktl) {
-    tvk_img_mng_set_lock(ktl->m.img_mng, true);
+    tvk_img_mng_set_lock(ktl->m.img_mng, true, ktl->m.scan_cb.batch);
     send("signal-img-mng-abort");
 }
 
@@ -129,9 +161,13 @@ bool ktl_settings_set(TvkKtl *ktl, bool with_scantool) {
     for (auto empty : {skv_scan_del_par_scan, skv_scan_del_par_image, skv_scan_del_par_image_front,
                        skv_scan_del_par_image_back})
         empty(engine);
-    skv_scan_add_par_scan(engine, skv_par_str_change_settings(tvk_settings_get_par_str(m.settingsWin),
-                                                              "image_x:0+image_y:0+image_w:0+image_h:0"));
-    if (with_scantool && scan.scantoolWin && !scan.tool.add_areas(engine))
+    const bool uses_tool = with_scantool && scan.scantoolWin; // whose areas make the pages
+    std::string changes = "image_x:0+image_y:0+image_w:0+image_h:0";
+    if (uses_tool)
+        changes += "+splitting:off";
+    skv_scan_add_par_scan(engine,
+                          skv_par_str_change_settings(tvk_settings_get_par_str(m.settingsWin), changes));
+    if (uses_tool && !scan.tool.add_areas(engine))
         return false;
     if (tvk_ktl_save_settings(ktl, false) != 0)
         LogPrint(1, "ktl_settings_set: the settings are not saved, the close tries again\n");
@@ -171,6 +207,7 @@ bool start_engine(TvkKtl *ktl, const scan_request &request) {
     const unsigned mode =
         SCAN_MODE_PAGE | (request.physical && !m.scan_cb.rescan ? unsigned(SKV_MODE_SCAN) : 0);
     m.scan_cb.place_holder = request.place_holder;
+    m.scan_cb.batch = request.batch;
     skv_scan_set_image_wait(engine, take_delay(m.pause_image, m.image_pause));
     if (!request.batch)
         return m.scanner->start(mode | SKV_MODE_CONTINUOUS, SCAN_COUNT_SINGLE);
@@ -292,8 +329,21 @@ bool start_scan(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
                        TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
         return false;
     }
+    auto &m = ktl->m;
+    if (request.physical && m.scan_cb.rescan && !m.scanner->held_sheet()->is_for_job) {
+        tvk_status_put(
+            m.status,
+            lingo_get_string("ktl",
+                             "Not stored: the last sheet was scanned in the capture pad or the scan tool"),
+            TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+        return false;
+    }
     const bool started = (!request.store_mode || push_store_mode(ktl, request.store_mode))
                          && ktl_settings_set(ktl, request.with_scantool) && start_engine(ktl, request);
+    // One page would then be there twice, and another gone.
+    if (const int areas = areas_of(*m.scanner->engine());
+        started && areas > 0 && tvk_img_mng_spare_larger_sheet(m.img_mng, areas))
+        m.scanner->remark = lingo_get_string("ktl", "Nothing was replaced: the old sheet has more pages");
     // While the operator read why not, another scan may have started.
     if (!started && !ktl->m.destroyed && !ktl->m.scanner->is_running())
         end_scan_preparations(ktl);

@@ -13,12 +13,10 @@ namespace ktl::main_window {
 
 namespace {
 
-// While the tool is open its areas make the pages, so the scanner must not split as well.
+// While the tool is open its areas make the pages, and its scans do not split.
 void offer_splitting(const std::shared_ptr<skv_par_t> &par, bool offered) {
     if (!par)
         return;
-    if (!offered)
-        skv_par_set_par(par.get(), "splitting", "off");
     skv_par_set_visible(par.get(), "splitting", offered);
     skv_par_do_update(par.get(), 1);
 }
@@ -69,13 +67,24 @@ void show_areas(const scan_cb_t &scan, TvkScanTool *tool) {
     tvk_scan_tool_set_duplex_view(tool, scan.tool_duplex);
 }
 
+// Null when the scanner can deliver what the tool shows.
+const char *why_not_to_save(TvkKtl *ktl, TvkScanTool *tool) {
+    if (ktl->m.scan_cb.capturepad)
+        return lingo_get_string("scantool", "Close the capture pad first");
+    if (!tvk_scan_tool_if_image_present(tool))
+        return lingo_get_string("scan_status", "No images available");
+    if (!tvk_scan_tool_shows(tool, ktl->m.scanner->held_sheet()))
+        return lingo_get_string(
+            "scantool", "The scanner does not hold this sheet any more. Scan it again in the scan tool");
+    return nullptr;
+}
+
 void save_images(TvkKtl *ktl, TvkScanTool *tool, std::uint32_t flags) {
     const ref alive(ktl);
     if (is_busy(ktl, flags))
         return;
-    if (!tvk_scan_tool_if_image_present(tool))
-        tvk_status_put(tool->m.statusWin, lingo_get_string("scan_status", "No images available"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
+    if (const char *reason = why_not_to_save(ktl, tool))
+        tvk_status_put(tool->m.statusWin, reason, TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK | TVK_STATUS_INFO);
     else if (start_scan(ktl, {.physical = false}, flags) && !tool->m.destroyed)
         tvk_status_put(tool->m.statusWin, lingo_get_string("scan_status", "Save image/s"),
                        TVK_STATUS_DISPLAY | TVK_STATUS_WORK);
@@ -87,14 +96,13 @@ void link(TvkKtl *ktl, GtkWidget *window, TvkScanTool *tool) {
     scan.tool = {.add_areas = std::bind_front(add_areas, ktl, tool),
                  .take_areas = [&scan, tool] { take_areas(scan, tool); },
                  .show_areas = [&scan, tool] { show_areas(scan, tool); },
+                 .sheet_scanned = [tool] { tvk_scan_tool_drop_used_names(tool); },
                  .scan_ended =
                      [tool] {
                          tvk_status_put(tool->m.statusWin, lingo_get_string("scan_status", "Ready"),
                                         TVK_STATUS_DISPLAY | TVK_STATUS_IDLE | TVK_STATUS_ANIMATE_OFF);
                      }};
-    tool->m.owner = {.save_images = std::bind_front(save_images, ktl, tool), .is_scanning = [ktl] {
-                         return ktl->m.scanner->is_running() || global_flags.flags & GLOBAL_SCAN_PAD;
-                     }};
+    tool->m.owner = {.save_images = std::bind_front(save_images, ktl, tool)};
     tvk_settings_set_func(tool->m.settingsWin, TVK_SETTINGS_LOAD_CB, std::bind_front(settings_load_cb, ktl));
     tvk_settings_set_func(tool->m.settingsWin, TVK_SETTINGS_SAVE_CB, std::bind_front(settings_save_cb, ktl));
     ktl_script_signal_add(window, "signal-script-settings-init", [ktl, tool] { share_settings(ktl, tool); });
@@ -108,9 +116,7 @@ void open_scan_tool(TvkKtl *ktl) {
     auto &m = ktl->m;
     if (m.scan_cb.scantoolWin)
         return gtk_window_present(GTK_WINDOW(m.scan_cb.scantoolWin.get()));
-    // Without a scanner there is nothing to draw on; and a tool that was just closed may still be ending its
-    // scan.
-    if (m.mode != KTL_MODE_SCAN || global_flags.flags & GLOBAL_SCAN_TOOL)
+    if (m.mode != KTL_MODE_SCAN) // without a scanner there is nothing to draw on
         return;
     GtkWidget *window = tvk_scan_tool_top_new();
     gtk_widget_set_name(window, "TvkKtlTop.TvkScanTool");

@@ -150,7 +150,7 @@ int shut_scanner_down(TvkKtl *ktl) {
     const ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(nullptr, id);
     if (id == VIRTUAL_SCANNER_ID || scanner.host.empty())
         return 0;
-    if (tvk_ktl_close_job(ktl) != 0 || ktl->m.destroyed)
+    if (leave_job(ktl) != 0)
         return 1;
     const auto session = skv_new_req();
     skv_set_host(session.get(), scanner.host);

@@ -43,14 +43,6 @@ int report_unwritten(TvkKtl *ktl, int error) {
     return error != 0;
 }
 
-void apply_settings(TvkKtl *ktl, cstr settings) {
-    const auto par = tvk_settings_get(ktl->m.settingsWin);
-    if (!par || settings.empty())
-        return;
-    skv_par_merge_par_str_ignore_saved_par(par.get(), settings);
-    skv_par_do_update(par.get(), 1);
-}
-
 int restore_template_settings(TvkKtl *ktl, ktl_cfg_t &cfg) {
     const auto settings = stored_text(cfg, "Ktl.SettingsTemplate");
     apply_settings(ktl, settings ? settings : stored_text(cfg, cfg_key::last_settings));
@@ -113,6 +105,14 @@ std::unique_ptr<ktl_sym_t> open_template(TvkKtl *ktl, cstr file) {
 }
 
 } // namespace
+
+void ktl::main_window::apply_settings(TvkKtl *ktl, cstr settings) {
+    const auto par = tvk_settings_get(ktl->m.settingsWin);
+    if (!par || settings.empty())
+        return;
+    skv_par_merge_par_str_ignore_saved_par(par.get(), settings);
+    skv_par_do_update(par.get(), 1);
+}
 
 int tvk_ktl_save_settings(TvkKtl *ktl, bool with_defaults) {
     const auto &m = ktl->m;
@@ -186,7 +186,7 @@ void settings_load_cb(TvkKtl *ktl, GtkWidget *settings) {
     if (!sym)
         return;
     if (const auto values = ktl_sym_get_raw(sym.get(), "SETTINGS"))
-        skv_par_merge_par_str(par.get(), values);
+        skv_par_merge_par_str_ignore_saved_par(par.get(), values);
     if (const auto fixed = ktl_sym_get_raw(sym.get(), "SETTINGS_FIXED"))
         skv_par_merge_par_str_fixed(par.get(), fixed, SKV_PAR_FIXED_BY_USER);
     skv_par_do_update(par.get(), 1);

@@ -9,6 +9,7 @@
 #include "common/modes.h"
 #include "finalize/status.h"
 #include "gui/dialog/small_dialogs.h"
+#include "gui/editors/keys/hotkey_dialog.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/queue/finalize_window.h"
 #include "gui/queue/tvk_finalize.h"
@@ -161,15 +162,19 @@ void lay_out(TvkKtl *self) {
                                  ktl::row({test_row, ktl::grow(m.status)})});
 }
 
-void tell_of_ended_job(TvkKtl *ktl, const finalize_row_t &job) {
+void tell_of_job(TvkKtl *ktl, const finalize_row_t &job, const std::string &trouble) {
     auto &m = ktl->m;
-    const bool failed = job.status == FINALIZE_ERROR;
-    const std::string news =
-        failed ? lingo_sym_get_str({{"JOB", job.jobid}}, "ktl",
-                                   "Job %JOB% is not finalized: Finalize > Show queue tells why")
-               : lingo_sym_get_str({{"PATH", job.image_path}}, "ktl", "The files of the job are in %PATH%");
-    m.queue_news += (m.queue_news.empty() ? "" : "   ") + news;
-    m.queue_news_kind |= failed ? TVK_STATUS_ERROR : TVK_STATUS_IDLE;
+    const lingo_sym_t facts = {{"JOB", job.jobid}, {"PATH", job.image_path}, {"REASON", trouble}};
+    const std::string news = trouble.empty()
+                                 ? lingo_sym_get_str(facts, "ktl", "The files of job %JOB% are in %PATH%")
+                             : job.status & FINALIZE_ENDED
+                                 ? lingo_sym_get_str(facts, "ktl", "Job %JOB% is not finalized. %REASON%")
+                                 : lingo_sym_get_str(facts, "ktl", "Job %JOB% waits in the queue. %REASON%");
+    const std::string remark = trouble.empty() ? finalize_remark(job) : "";
+    m.queue_news += (m.queue_news.empty() ? "" : "   ") + news + (remark.empty() ? "" : ". ") + remark;
+    m.queue_news_kind |= trouble.empty()                ? TVK_STATUS_IDLE
+                         : job.status == FINALIZE_ERROR ? TVK_STATUS_ERROR
+                                                        : TVK_STATUS_WARNING;
     m.telling_news.start(200, [&m] {
         if (m.scanner->is_running())
             return true;
@@ -211,8 +216,10 @@ static void tvk_ktl_init(TvkKtl *self) {
     lay_out(self);
     m.scanner.emplace(m.status, GLOBAL_SCAN_KTL, "ktl-");
     if (m.finalizeWin)
-        tvk_finalize_on_end(m.finalizeWin.get(),
-                            [self](const finalize_row_t &job) { tell_of_ended_job(self, job); });
+        tvk_finalize_on_news(m.finalizeWin.get(),
+                             [self](const finalize_row_t &job, const std::string &trouble) {
+                                 tell_of_job(self, job, trouble);
+                             });
     ktl::connect(self, "destroy", nullptr, [self] { destroy(self); });
 
     add_view_commands(self);
@@ -291,6 +298,8 @@ int tvk_ktl_exit(TvkKtl *ktl) {
     m.exit_pending = m.job_changing;
     if (m.exit_pending)
         return 0;
+    if (!global_prop.ktl_exit_quick && !ktl::close_hotkey_editors())
+        return 1;
     global_prop.exit_confirmed = 1;
     tvk_ktl_close_job(ktl);
     global_prop.ktl_exit = 1;

@@ -26,6 +26,8 @@ struct ktl_scan_tool_link_t {
     std::function<bool(tvk_skv_scan_t *engine)> add_areas;
     // From the tool to tool_par_front, tool_par_back and tool_duplex, and the other way.
     std::function<void()> take_areas, show_areas;
+    // The main window has scanned a sheet with its areas. The names that were typed there belong to it only.
+    std::function<void()> sheet_scanned;
     // A scan of the main window is over.
     std::function<void()> scan_ended;
 };
@@ -40,6 +42,7 @@ struct scan_cb_t {
     bool rescan = false; // the scanner delivers its last images again, with the present settings
 
     // Of the scan that runs
+    bool batch = false;
     enum class placeholder { none, before, after } place_holder = placeholder::none;
     bool mode_pushed = false;                                     // the image manager's
     bool scanner_pushed = false;                                  // by a virtual rescan

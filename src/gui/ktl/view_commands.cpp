@@ -59,17 +59,18 @@ void load_user_view(TvkKtl *ktl) {
 void select_user_view(TvkKtl *ktl) {
     GtkWidget *browser = tvk_view_browser_new();
     const ref alive(browser);
-    tvk_view_browser_set_view_name(browser, tvk_split_file_part(KTL_ENV->path_view_active));
+    tvk_view_browser_set_view_name(browser, KTL_ENV->path_view_active);
     const bool chosen =
         tvk_dialog_run_with_toplevel(TVK_DIALOG(browser), GTK_WIDGET(ktl), false) == TVK_DIALOG_OK;
     // A view is found by its folder, which may have another name.
-    const std::optional<std::string> folder = tvk_split_file_part(tvk_view_browser_get_view_path(browser)),
-                                     name = folder ? folder : tvk_view_browser_get_view_name(browser);
+    const std::optional<std::string> path = tvk_view_browser_get_view_path(browser),
+                                     name = path ? tvk_split_file_part(path)
+                                                 : tvk_view_browser_get_view_name(browser);
     gtk_widget_destroy(browser);
     if (!chosen || !name)
         return;
-    global_prop.path_user_view = *name;
-    ktl_env_create_path_view_active(nullptr);
+    const bool is_installed = tvk_split_path(path) == KTL_ENV->path_view_system;
+    ktl_env_choose_view(is_installed ? '/' + *name : *name);
     ktl->m.keeps_sidebar = false;
     ktl_script_signal_send("signal-ktl-load-user-view");
 }

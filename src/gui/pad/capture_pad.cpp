@@ -271,36 +271,28 @@ void tvk_capture_pad_setup(TvkCapturePad *pad) {
     write_configuration(pad);
     if (par)
         set_up_hotkeys(pad);
+    offer_left_scans(pad);
 }
 
-bool tvk_capture_pad_may_close(TvkCapturePad *pad, cstr question) {
+int tvk_capture_pad_exit(TvkCapturePad *pad, cstr question) {
     auto &m = pad->m;
     const ktl::ref alive(pad);
-    const bool asked_about_pages = has_unsaved_pages(pad);
-    bool yes = asked_about_pages
-                   ? may_drop_pages(pad)
-                   : tvk_status_put(m.status, question,
-                                    TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_YES_NO | TVK_STATUS_QUESTION)
-                         == TVK_ANSWER_YES;
-    if (yes && !m.destroyed) {
-        m.scanner->stop();
-        m.scanner->stop_and_wait();
-        yes = asked_about_pages || m.destroyed || may_drop_pages(pad);
-    }
-    if (!yes && !m.destroyed) {
-        LogPrint(1, "tvk_capture_pad_exit: nicht beenden\n");
-        tvk_status_put(m.status, "", TVK_STATUS_DISPLAY | TVK_STATUS_NONE);
-    }
-    return m.given_up = yes;
-}
-
-int tvk_capture_pad_exit(TvkCapturePad *pad, bool quick) {
-    const ktl::ref alive(pad);
     LogPrint(1, "tvk_capture_pad_exit: entry\n");
-    if (!quick && !tvk_capture_pad_may_close(pad, lingo_get_string("common", "Close Capture Pad Y/N ?")))
-        return 1;
-    if (pad->m.mainWin)
-        gtk_widget_destroy(pad->m.mainWin.get());
+    if (!question.none()) {
+        m.given_up = has_unsaved_pages(pad)
+                         ? may_drop_pages(pad)
+                         : tvk_status_put(m.status, question,
+                                          TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_YES_NO | TVK_STATUS_QUESTION)
+                               == TVK_ANSWER_YES;
+        if (!m.given_up) {
+            LogPrint(1, "tvk_capture_pad_exit: nicht beenden\n");
+            if (!m.destroyed)
+                tvk_status_put(m.status, "", TVK_STATUS_DISPLAY | TVK_STATUS_NONE);
+            return 1;
+        }
+    }
+    if (m.mainWin)
+        gtk_widget_destroy(m.mainWin.get());
     LogPrint(1, "tvk_capture_pad_exit: exit\n");
     return 0;
 }

@@ -42,7 +42,8 @@ struct TvkCapturePad {
         pad_list_t pad_list;
         pad_list_entry_t pad_list_entry; // the one that is coming
         std::size_t whole_sheets = 0;    // so many pages; those behind them go if the scan ends now
-        int last_image_nr = 0;           // for the scan thread
+        std::shared_ptr<ktl::scanned_sheet> last_sheet; // of them
+        int last_image_nr = 0;                          // for the scan thread
         std::atomic<bool> enable_batch = false;
         bool rescan = false;
 
@@ -69,6 +70,8 @@ GtkWidget *tvk_capture_pad_add_ctrl_cb(TvkCapturePad *pad, cstr icon, cstr tip, 
 // Handles a signal. It is refused during a scan, during another such command, and beside a hotkey program
 // that did not send it. The pad's record outlasts the call.
 void tvk_capture_pad_add_command(TvkCapturePad *pad, cstr signal, std::function<int()> command);
+// Runs something like such a command, for the flags of a signal. 0 or 1 when it is refused.
+int tvk_capture_pad_run(TvkCapturePad *pad, std::uint32_t flags, const std::function<int()> &command);
 void tvk_capture_pad_init_hotkey(TvkCapturePad *pad, std::shared_ptr<hotkey_t> hotkey);
 
 // One or two views each way, until the scanner's duplex and splitting settings ask for others. The pages
@@ -92,8 +95,6 @@ void tvk_capture_pad_setup(TvkCapturePad *pad);
 // for Cancel; 1 when something failed or was refused.
 int tvk_capture_pad_copy(TvkCapturePad *pad, bool show_msg, bool del);
 
-// Asks about pages that are not saved, else the `question`. After a yes the scan has ended, and he has been
-// asked about what it still brought.
-bool tvk_capture_pad_may_close(TvkCapturePad *pad, cstr question);
-// Destroys the window, with questions unless `quick`. 0; 1 when the operator keeps it open.
-int tvk_capture_pad_exit(TvkCapturePad *pad, bool quick);
+// Destroys the window, after this question or that about pages which are not saved. Without a question it
+// does so at once, also during a scan. 0; 1 when the operator keeps it open.
+int tvk_capture_pad_exit(TvkCapturePad *pad, cstr question);

@@ -21,7 +21,7 @@ GtkWidget *tvk_capture_pad_top_new() {
     gtk_container_add(GTK_CONTAINER(top), GTK_WIDGET(pad));
     ktl::connect(top, "delete-event", pad, [pad] {
         LogPrint(1, "capture_pad_delete_event: entry\n");
-        tvk_capture_pad_exit(pad, false);
+        ktl_script_signal_send("signal-pad-exit");
         return true;
     });
     return top;

@@ -88,8 +88,10 @@ void add_program_commands(TvkCapturePad *pad) {
                                 [pad] { return open_in_external_viewer(pad); });
     for (const char *signal : {"signal-pad-properties", "signal-pad-settings"})
         tvk_capture_pad_add_command(pad, signal, [pad] { return open_settings(pad); });
-    tvk_capture_pad_add_command(pad, "signal-pad-exit", [pad] { return tvk_capture_pad_exit(pad, false); });
-    add_command(pad, "signal-exit", [pad] { return tvk_capture_pad_exit(pad, true); });
+    tvk_capture_pad_add_command(pad, "signal-pad-exit", [pad] {
+        return tvk_capture_pad_exit(pad, lingo_get_string("common", "Close Capture Pad Y/N ?"));
+    });
+    add_command(pad, "signal-exit", [pad] { return tvk_capture_pad_exit(pad, nullptr); });
     add_command(pad, "signal-pad-about", [widget] { tvk_about(widget); });
     add_command(pad, "signal-pad-save-log", [widget] { save_log_files(widget); });
     add_command(pad, "signal-pad-help", [widget] {
@@ -109,16 +111,21 @@ void add_program_commands(TvkCapturePad *pad) {
 
 void tvk_capture_pad_add_command(TvkCapturePad *pad, cstr signal, std::function<int()> command) {
     ktl::pad::add_command(pad, signal, [pad, command = std::move(command)](const script_signal_call_t &call) {
-        auto &m = pad->m;
-        if (m.busy) {
-            LogPrint(1, "capture pad: busy, command refused\n");
-            return 1;
-        }
-        if (m.scanner->refuses(call.flags))
-            return 0;
-        const ktl::raised busy(m.busy);
-        return command();
+        return tvk_capture_pad_run(pad, call.flags, command);
     });
+}
+
+int tvk_capture_pad_run(TvkCapturePad *pad, std::uint32_t flags, const std::function<int()> &command) {
+    auto &m = pad->m;
+    const ktl::ref alive(pad);
+    if (m.busy) {
+        LogPrint(1, "capture pad: busy, command refused\n");
+        return 1;
+    }
+    if (m.scanner->refuses(flags))
+        return 0;
+    const ktl::raised busy(m.busy);
+    return command();
 }
 
 void tvk_capture_pad_init_hotkey(TvkCapturePad *pad, std::shared_ptr<hotkey_t> hotkey) {

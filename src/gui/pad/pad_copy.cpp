@@ -3,14 +3,18 @@
 
 #include "base/core/format.h"
 #include "base/core/log.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/slow_work.h"
+#include "image/whole_file.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <set>
 
 using namespace ktl::pad;
 
@@ -28,9 +32,44 @@ bool may_write(TvkCapturePad *pad, const std::vector<std::string> &targets, bool
         return !asks || found.existing.empty()
                || tvk_status_yes_no(GTK_WIDGET(pad), icon_get("dlg_ask"),
                                     lingo_get_string("pad-dialog", "WARNING: File/s exist, overwrite Y/N:\n")
-                                        + found.existing)
+                                        + found.existing,
+                                    TVK_ANSWER_NO, TVK_ANSWER_NO)
                       == TVK_ANSWER_YES;
     return false;
+}
+
+// In place of those in the session, under which the pages before may be saved.
+std::vector<std::string> free_names(const pad_session_t &session, const pad_list_t &pages) {
+    std::vector<std::string> names;
+    std::set<std::string> offered;
+    for (std::size_t n = 0; n < pages.size(); n++) {
+        const std::filesystem::path name = session.names[n];
+        const std::filesystem::path target =
+            free_target(target_of(pages[n], session.image_path, name), [&](const std::string &path) {
+                return !tvk_exists(path) && offered.insert(path).second;
+            });
+        names.push_back(name.parent_path() / target.stem());
+    }
+    return names;
+}
+
+struct left_scans {
+    std::vector<std::unique_ptr<ktl::work_folder>> folders;
+    pad_list_t pages;
+};
+
+left_scans find_left_scans(const std::set<std::string> &parents) {
+    left_scans left;
+    for (const std::string &parent : parents)
+        for (auto &folder : ktl::work_folder::left_below(parent)) {
+            auto images = dir_list(folder->path(), ".image").value_or(std::vector<std::string>());
+            std::ranges::sort(images);
+            for (const std::string &image : images)
+                if (const std::string file = *folder / image; is_whole_scan(file))
+                    left.pages.push_back({.image = file});
+            left.folders.push_back(std::move(folder));
+        }
+    return left;
 }
 
 // Saves the first pages, each on its own. What went wrong, for the operator.
@@ -39,12 +78,8 @@ std::string write_pages(TvkCapturePad *pad, const std::vector<std::string> &targ
     pad_list_t pages(m.pad_list.begin(), m.pad_list.begin() + std::ssize(targets));
     std::vector<save_result> results;
     ktl::run_beside_main_loop([&, move = m.session.capture_to_image_path] {
-        for (std::size_t n = 0; n < pages.size(); n++) {
+        for (std::size_t n = 0; n < pages.size(); n++)
             results.push_back(save_page(pages[n], targets[n], move));
-            if (struct stat st{};
-                results.back() != save_result::saved && tvk_stat(targets[n], st) == 0 && st.st_size == 0)
-                tvk_unlink(targets[n]); // the name was only taken
-        }
     });
     std::ranges::copy(pages, m.pad_list.begin());
     std::string failures;
@@ -67,26 +102,104 @@ std::string ktl::pad::no_folder_text(cstr folder) {
                   folder.c_str());
 }
 
+bool ktl::pad::has_destination(TvkCapturePad *pad) {
+    const std::string folder = pad->m.session.image_path;
+    if (!folder.starts_with('/')) {
+        show_message(pad, "dlg_error",
+                     lingo_get_string("pad-dialog", "The destination directory must be a full path:\n")
+                         + folder);
+        return false;
+    }
+    const std::optional<bool> exists = ask_beside_main_loop([folder] { return tvk_exists(folder); });
+    if (exists == true || pad->m.destroyed)
+        return exists == true;
+    // Made anew, it would be hidden with its pages as soon as the disk is back. The account's own disk is
+    // there.
+    const bool is_usual =
+        folder == pictures_folder() && folder.starts_with(g_get_home_dir() + std::string("/"));
+    if (exists == false && !is_usual
+        && tvk_status_yes_no(
+               GTK_WIDGET(pad), icon_get("dlg_ask"),
+               lingo_get_string(
+                   "pad-dialog",
+                   "The destination directory is missing. Is its disk connected? Create it Y/N:\n")
+                   + folder,
+               TVK_ANSWER_NO, TVK_ANSWER_NO)
+               != TVK_ANSWER_YES)
+        return false;
+    const bool made = exists == false && cre_dir(nullptr, folder) == 0;
+    if (!made)
+        show_message(pad, "dlg_error", no_folder_text(folder));
+    return made;
+}
+
+void ktl::pad::offer_left_scans(TvkCapturePad *pad) {
+    const auto &m = pad->m;
+    std::set parents{m.capture_path};
+    if (m.session.capture_to_image_path)
+        parents.insert(m.session.image_path);
+    auto left = ask_beside_main_loop([parents] { return find_left_scans(parents); });
+    if (!left || m.destroyed)
+        return;
+    enum { to_pictures, drop };
+    const std::string pictures = pictures_folder();
+    int answer = drop;
+    if (!left->pages.empty())
+        answer = tvk_status_ask(
+            GTK_WIDGET(pad), icon_get("dlg_ask"),
+            lingo_sym_get_str({{"COUNT", std::to_string(left->pages.size())}, {"PATH", pictures}},
+                              "pad-dialog",
+                              "Scans that were never saved: %COUNT%. Move them to %PATH%, or delete them?"),
+            {{lingo_get_string("pad-dialog", "_Move"), to_pictures},
+             {lingo_get_string("ktl-menu", "_Delete"), drop}});
+    if (answer == to_pictures)
+        run_beside_main_loop([&] {
+            for (pad_list_entry_t &page : left->pages)
+                save_page(page, take_free_target(target_of(page, pictures, "not-saved")), true);
+        });
+    const bool all_saved = std::ranges::all_of(left->pages, &pad_list_entry_t::saved);
+    for (const auto &folder : left->folders)
+        folder->keep(answer != drop && !all_saved);
+    if (answer == to_pictures)
+        show_message(pad, all_saved ? "dlg_info" : "dlg_error",
+                     format("%s %s",
+                            all_saved ? lingo_get_string("pad-dialog", "Saved in")
+                                      : lingo_get_string("capture_pad", "Error copy file"),
+                            pictures.c_str()));
+}
+
 int tvk_capture_pad_copy(TvkCapturePad *pad, bool show_msg, bool del) {
     auto &m = pad->m;
     const ktl::ref alive(pad);
     const ktl::raised busy(m.busy);
     LogPrint(1, "tvk_capture_pad_copy: entry\n");
-    const std::size_t count = std::min(m.pad_list.size(), m.views.size());
+    const bool asks_names = !m.session.capture_to_image_path;
+    const std::size_t views = m.views.size(),
+                      count = asks_names ? std::min(m.pad_list.size(), views) : m.pad_list.size();
     if (count == 0)
         return 0;
-    if (!m.session.capture_to_image_path) {
-        if (!choose_names(GTK_WIDGET(pad), m.session_name, int(count)) || m.destroyed)
+    if (asks_names) {
+        const auto names = ktl::ask_beside_main_loop(
+            [session = m.session, pages = pad_list_t(m.pad_list.begin(), m.pad_list.begin() + long(count))] {
+                return free_names(session, pages);
+            });
+        const std::vector<std::string> usual(m.session.names.begin(), m.session.names.begin() + long(count));
+        if (m.destroyed || !choose_names(GTK_WIDGET(pad), m.session_name, names.value_or(usual))
+            || m.destroyed)
             return 0;
         if (!tvk_capture_pad_read_session(pad))
             return 1;
     }
+    if (!has_destination(pad) || m.destroyed)
+        return 1;
     std::vector<std::string> targets;
-    for (std::size_t n = 0; n < count; n++)
-        targets.push_back(target_of(m.pad_list[n], m.session.image_path, m.session.names[n]));
-    if (!show_msg)
-        std::ranges::transform(targets, targets.begin(), take_free_target);
-    if (!may_write(pad, targets, show_msg) || m.destroyed)
+    for (std::size_t n = 0; n < count; n++) {
+        const std::string target = n < views
+                                       ? target_of(m.pad_list[n], m.session.image_path, m.session.names[n])
+                                       : targets[n - views];
+        targets.push_back(show_msg && asks_names ? target : take_free_target(target));
+    }
+    if (!may_write(pad, targets, show_msg && asks_names) || m.destroyed)
         return 1;
 
     const std::string failures = write_pages(pad, targets);

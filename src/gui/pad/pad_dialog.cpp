@@ -123,12 +123,15 @@ GtkWidget *scanner_row(cstr name, GtkWidget *&entry, GtkWidget *button = nullptr
 }
 
 // Null when the operator was told that the session cannot be read.
-ktl::ref<TvkPadDialog> new_dialog(GtkWidget *parent, cstr session) {
+ktl::ref<TvkPadDialog> new_dialog(GtkWidget *parent, cstr session,
+                                  const std::vector<std::string> &names = {}) {
     const auto cfg = ktl::pad::open_session(session);
     if (!cfg) {
         ktl::pad::report_broken_session(parent);
         return {};
     }
+    for (int n = 0; const std::string &name : names)
+        ktl_cfg_id_set_str(&cfg->item, ktl::format("ImageNames.image_%02d.name", ++n), name);
     if (ktl_cfg_id_get_str(&cfg->item, "pad.image_path", "").empty())
         ktl_cfg_id_set_str(&cfg->item, "pad.image_path", ktl::pad::pictures_folder());
     ktl::ref self(static_cast<TvkPadDialog *>(g_object_new(tvk_pad_dialog_get_type(), nullptr)));
@@ -157,7 +160,7 @@ static void tvk_pad_dialog_init(TvkPadDialog *self) {
 
     GtkWidget *select = gtk_button_new_with_mnemonic(lingo_get_string("job", "S_elect/Add"));
     gtk_widget_set_tooltip_text(select, lingo_get_string("job", "Select/Add scanner"));
-    gtk_widget_set_sensitive(select, modes_may_send("signal-ktl-scanner-select"));
+    modes_set_sensitive(select, true, modes_may_send("signal-ktl-scanner-select"));
     ktl::connect(select, "clicked", self, [self] { select_scanner(self); });
     m.scanner_select_box = ktl::column(
         {scanner_row(lingo_get_string("job", "Scanner name"), m.entry_name, select),
@@ -187,12 +190,12 @@ std::optional<pad_scanner_t> edit_session(GtkWidget *parent, cstr session, const
     return run(self, parent) ? std::optional(self->m.scanner) : std::nullopt;
 }
 
-bool choose_names(GtkWidget *parent, cstr session, int images) {
-    const ref self = new_dialog(parent, session);
+bool choose_names(GtkWidget *parent, cstr session, const std::vector<std::string> &names) {
+    const ref self = new_dialog(parent, session, names);
     if (!self)
         return false;
     set_shown(self->m.scanner_select_box, false);
-    tell_fields(self.get(), "signal-pad-dialog-visible", format("clr=%u", all_fields & ~0U << images));
+    tell_fields(self.get(), "signal-pad-dialog-visible", format("clr=%u", all_fields & ~0U << names.size()));
     return run(self, parent);
 }
 

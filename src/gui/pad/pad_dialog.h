@@ -9,6 +9,7 @@
 #include <gtk/gtk.h>
 #include <optional>
 #include <string>
+#include <vector>
 
 GType tvk_pad_dialog_get_type();
 
@@ -20,8 +21,8 @@ namespace ktl::pad {
 
 // All fields, below those of the scanner. The scanner to use from now on; none after Cancel.
 std::optional<pad_scanner_t> edit_session(GtkWidget *parent, cstr session, const pad_scanner_t &scanner);
-// The destination and the names of so many images. False after Cancel.
-bool choose_names(GtkWidget *parent, cstr session, int images);
+// The destination and the names of the images, for which these are offered. False after Cancel.
+bool choose_names(GtkWidget *parent, cstr session, const std::vector<std::string> &names);
 
 // Tells the operator that a session's file cannot be read.
 void report_broken_session(GtkWidget *parent);

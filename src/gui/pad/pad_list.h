@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -21,8 +22,9 @@ namespace ktl::pad {
 // The file that a page is saved as: its name in the folder, with the extension of what was captured.
 std::string target_of(const pad_list_entry_t &page, const std::string &folder, const std::string &name);
 
-// The target, or the first numbered name beside it, which no file had and which is taken now: other pads may
-// save there too.
+// The target, or the next numbered name beside it, such as "Map-2": one that `is_free`.
+std::string free_target(const std::string &target, const std::function<bool(const std::string &)> &is_free);
+// The same for one that no file had and that is taken now: other pads may save there too.
 std::string take_free_target(const std::string &target);
 
 // What stands in the way of saving under these paths. Each is a list of them, a line each.

@@ -30,5 +30,9 @@ bool may_drop_pages(TvkCapturePad *pad);
 // A box that waits, unless the pad is gone.
 void show_message(TvkCapturePad *pad, const char *icon, cstr text);
 std::string no_folder_text(cstr folder);
+// Asks before a destination that is missing is made. False when pages cannot go there.
+bool has_destination(TvkCapturePad *pad);
+// What earlier pads have left when the program ended: moved to the pictures, or deleted.
+void offer_left_scans(TvkCapturePad *pad);
 
 } // namespace ktl::pad

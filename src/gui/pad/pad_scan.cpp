@@ -82,7 +82,11 @@ void set_engine_callbacks(TvkCapturePad *pad) {
         return 0;
     });
     m.scanner->end_sheet = [&m](tvk_skv_scan_t &) {
-        return on_main_thread([&m] { return m.whole_sheets = m.pad_list.size(); }).has_value();
+        return on_main_thread([&m] {
+                   m.whole_sheets = m.pad_list.size();
+                   m.last_sheet = m.scanner->held_sheet();
+               })
+            .has_value();
     };
     // The number names the page's files, and no later scan may take it again.
     skv_scan_set_callback(m.scanner->engine(), SKV_SEQ_START_FUNC, [&m](tvk_skv_scan_t &scan) {
@@ -108,6 +112,7 @@ bool set_folders(TvkCapturePad *pad) {
     if (skv_scan_set_capture_dir(engine, folders[0]->path(), all_but_the_image) != 0
         || skv_scan_set_tmp_dir(engine, folders[1]->path()) != 0)
         return false; // the engine is at work
+    keep_scans(pad, false);
     m.scan_folders = std::move(folders);
     return true;
 }
@@ -119,7 +124,9 @@ int start_scan(TvkCapturePad *pad, int scan_count) {
         show_message(pad, "dlg_info", lingo_get_string("common", "Can't get scanner settings. viewer modus"));
         return 1;
     }
-    if (!may_drop_pages(pad) || m.destroyed || !set_folders(pad)) {
+    const bool writes_there = m.standalone || m.session.capture_to_image_path;
+    if ((writes_there && !has_destination(pad)) || m.destroyed || !may_drop_pages(pad) || m.destroyed
+        || !set_folders(pad)) {
         LogPrint(1, "scan_ctrl_cb: exit(2)\n");
         return 0;
     }

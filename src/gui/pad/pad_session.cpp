@@ -42,6 +42,8 @@ std::optional<pad_session_t> read_session(cstr name) {
     session.auto_save = number("pad.auto_save", 0);
     session.edip_remote_port = number("pad.edip_remote_port", session.edip_remote_port);
     session.image_path = text("pad.image_path", "", pictures_folder());
+    if (session.image_path == "~" || session.image_path.starts_with("~/"))
+        session.image_path.replace(0, 1, g_get_home_dir());
     session.image_viewer = text("pad.image_viewer", "", ktl_env_get(nullptr, "USER_IMAGE_VIEWER"));
     session.capture_to_image_path = number("pad.capture_to_image_path", 0);
     session.direction = number("pad.display_direction", 0);

@@ -28,7 +28,8 @@ void tvk_settings_unlock(skv_par_entry_t &entry) {
 }
 
 void tvk_settings_check_sensitive(GtkWidget *widget, const skv_par_entry_t &entry) {
-    gtk_widget_set_sensitive(widget, may_change(entry));
+    const bool lacks_right = entry.fixed == SKV_PAR_FIXED_BY_USER && modes_check_enabled();
+    modes_set_sensitive(widget, may_change(entry), !lacks_right || !tvk_settings_is_locked(entry));
 }
 
 namespace ktl {

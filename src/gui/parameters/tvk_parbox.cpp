@@ -91,17 +91,18 @@ void show_lock(row_t &row, bool locked) {
 void filter(TvkParBox *self) {
     auto &m = self->m;
     ktl::raised showing(m.showing);
-    bool all = m.flags & (TVK_PARBOX_ONLY_LISTED | TVK_PARBOX_ALL)
-               || gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(m.button_all));
     bool lock_column = m.flags & TVK_PARBOX_LOCK_COLUMN;
-    bool may_lock = lock_column && modes_check("EditFixedSetting");
+    const bool may_lock = !lock_column || modes_check("EditFixedSetting");
     g_autofree char *text = g_utf8_strdown(gtk_entry_get_text(GTK_ENTRY(m.search)), -1);
     int search_in = gtk_combo_box_get_active(GTK_COMBO_BOX(m.search_in));
+    // A search looks through all, also those that have a place of their own in the main window.
+    const bool all = m.flags & (TVK_PARBOX_ONLY_LISTED | TVK_PARBOX_ALL) || *text
+                     || gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(m.button_all));
     for (row_t &row : m.rows) {
         const skv_par_entry_t *entry = m.par.entry(row.setting);
         show_if(row.box, entry && (all || !entry->implemented) && matches(row, text, search_in));
         show_if(row.fixed, lock_column);
-        gtk_widget_set_sensitive(row.fixed, may_lock);
+        modes_set_sensitive(row.fixed, true, may_lock);
         show_lock(row, entry && entry->fixed);
     }
 }
@@ -118,7 +119,7 @@ void apply_flags(TvkParBox *self) {
     show_if(m.button_info, shows_native(self));
     if (all_on)
         gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(m.button_all), TRUE);
-    gtk_widget_set_sensitive(GTK_WIDGET(self), m.ignore_modes || modes_check("EnableParameterBox"));
+    modes_set_sensitive(GTK_WIDGET(self), true, m.ignore_modes || modes_check("EnableParameterBox"));
     filter(self);
 }
 
@@ -127,12 +128,10 @@ void toggle_lock(TvkParBox *self, cstr setting, bool lock) {
     skv_par_entry_t *entry = m.showing ? nullptr : m.par.entry(setting);
     if (!entry)
         return;
-    if (lock) {
+    if (lock)
         entry->fixed |= SKV_PAR_FIXED_BY_USER;
-        entry->visible = 0;
-    } else {
+    else
         tvk_settings_unlock(*entry);
-    }
     m.par.update();
 }
 

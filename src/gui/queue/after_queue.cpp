@@ -1,10 +1,14 @@
 #include "gui/queue/after_queue.h"
 
 #include "base/core/log.h"
-#include "base/process/tvk_execute.h"
+#include "base/process/aside.h"
+#include "base/process/child.h"
 #include "base/text/lingo.h"
 #include "gui/signals/command.h"
+#include "gui/toolkit/icon.h"
+#include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
+#include "gui/toolkit/misc.h"
 
 namespace ktl {
 
@@ -17,6 +21,14 @@ constexpr const char *power_off_signal = "signal-finalize-shutdown-after-finaliz
 std::string shutdown_program() {
     std::unique_ptr<gchar, decltype(&g_free)> found(g_find_program_in_path("shutdown"), g_free);
     return found ? found.get() : "/usr/sbin/shutdown";
+}
+
+// Without a parent the box does not wait, and the queue goes on unattended.
+void tell_of_refusal(int mode, const std::string &reason) {
+    const std::string text = mode == FINALIZE_AFTER_POWER_OFF
+                                 ? lingo_get_string("finalize", "The system refused to shut down.")
+                                 : lingo_get_string("finalize", "The system refused to hibernate.");
+    tvk_status_msg(nullptr, icon_get("dlg_error"), text + '\n' + valid_utf8(reason));
 }
 
 } // namespace
@@ -62,10 +74,20 @@ void after_queue::carry_out() {
     std::vector<std::string> command = {"systemctl", "hibernate"};
     if (mode == FINALIZE_AFTER_POWER_OFF)
         command = {shutdown_program(), "-h", "now"};
-    bool started = tvk_execute(command) == 0;
-    LogPrint(1, "finalize: action %d after the queue %s\n", mode, started ? "started" : "FAILED");
-    if (mode == FINALIZE_AFTER_POWER_OFF)
-        ktl_script_signal_send("signal-ktl-exit", "quick");
+    run_aside([=] {
+        std::string reason;
+        const bool obeys = run_child(command, [&](std::string_view bytes, child_stream) {
+                               keep_last_lines(reason, bytes);
+                           }).ok();
+        LogPrint(1, "finalize: action %d after the queue %s\n%s", mode, obeys ? "started" : "FAILED",
+                 reason.c_str());
+        post_to_main_thread([=] {
+            if (!obeys)
+                tell_of_refusal(mode, reason);
+            else if (mode == FINALIZE_AFTER_POWER_OFF)
+                ktl_script_signal_send("signal-ktl-exit", "quick");
+        });
+    });
 }
 
 } // namespace ktl

@@ -17,7 +17,8 @@ public:
     void set(int mode);
     // Somebody is at work after all: disarms it, and says so if it was armed.
     void call_off();
-    // Starts the system's command and does not wait for it. Power off also ends the main program.
+    // Does not wait for the system, which may refuse; the operator then reads why. Power off also ends the
+    // main program.
     void carry_out();
 
 private:

@@ -4,6 +4,7 @@
 #include "common/global_prop.h"
 #include "finalize/exec.h"
 #include "gui/queue/tvk_finalize.h"
+#include "gui/signals/hotkey.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/tvk_top.h"
@@ -15,6 +16,10 @@ ktl::weak<> queue;
 
 // True keeps the window open.
 bool ask_to_stay(bool in_main_program) {
+    // The sheet that is being transferred would be lost.
+    if (misc_check_scan_hotkey_active(tvk_finalize_get_status(queue.get()),
+                                      global_flags.flags & ~GLOBAL_HOTKEY, 0))
+        return true;
     std::string question = lingo_get_string("common", "Exit Y/N ?");
     if (in_main_program)
         question.append(" ").append(

@@ -16,9 +16,14 @@ ref<GdkPixbuf> square(guint32 rgba) {
     return ref<GdkPixbuf>::adopt(pixbuf);
 }
 
-const char *action_text(const finalize_row_t &row) {
+std::string action_text(const finalize_row_t &row) {
     if (!row.waits_for.empty())
         return lingo_get_string("finalize", "Path missing");
+    if (row.uploads && row.status & FINALIZE_ENDED)
+        return lingo_get_string("finalize", "Delete when uploaded");
+    if (row.leftovers && row.status & FINALIZE_ENDED)
+        return lingo_sym_get_str({{"FILES", std::to_string(row.leftovers)}}, "finalize",
+                                 "Old files: %FILES%");
     if (row.status != FINALIZE_RUNNING || !row.action)
         return "";
     return row.action == FINALIZE_REPORT_EXEC ? lingo_get_string("finalize", "Execute job")
@@ -97,7 +102,7 @@ void queue_list::show(const finalize_row_t &row) {
                        COL_FINALIZE_CREATE_TIME, row.create_time,
                        COL_STATUS_STR, finalize_get_status_str(row.status),
                        COL_STATUS_COLOR, colour,
-                       COL_ACTION_STR, action_text(row),
+                       COL_ACTION_STR, action_text(row).c_str(),
                        COL_IMAGE_PATH, valid_utf8(row.image_path).c_str(),
                        COL_IMAGE_TOTAL, row.image_total.c_str(),
                        COL_PROGRESS, std::clamp(row.progress, 0, 100), -1);

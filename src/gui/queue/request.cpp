@@ -12,6 +12,7 @@
 #include "common/ktl_env.h"
 #include "finalize/destination.h"
 #include "finalize/job_script.h"
+#include "finalize/removal_list.h"
 #include "finalize/status.h"
 #include "gui/queue/finalize_window.h"
 #include "gui/queue/signing_dialog.h"
@@ -25,6 +26,7 @@
 #include "job/job_files.h"
 #include "job/job_list.h"
 
+#include <algorithm>
 #include <sys/resource.h>
 
 namespace {
@@ -58,6 +60,11 @@ struct held_job {
         return lock->error == LOCK_ERR_LOCKED && finalize_get_status(about.job_id) != FINALIZE_RUNNING;
     }
 
+    // In a copied home the jobs still name the pages of the original.
+    bool lies_elsewhere() const {
+        return extent == ktl::job_extent::folder && !finalize_lies_in(about.capture_path, KTL_ENV->home);
+    }
+
     std::string name() const { return about.name.empty() ? about.job_id : about.name; }
 
     job_summary_t about;
@@ -65,27 +72,32 @@ struct held_job {
     ktl::job_extent extent; // what the operator is told holds, though the disk may come back meanwhile
 };
 
-// What `look` finds out about `path`, where a server may not answer: then the operator is told, and there is
-// no result. `look` has to own all that it uses.
+// What `look` finds out about `path`. Its server may have to wake up first, so only the operator ends the
+// wait, and then there is no result. `look` has to own all that it uses.
 template <class F>
-auto ask_server(const parent_t &parent, const std::string &path, F look) {
-    auto answer = ktl::ask_beside_main_loop(std::move(look));
-    if (!answer)
-        refuse(parent,
-               lingo_sym_get_str({{"PATH", path}}, "finalize", "The server of %PATH% does not answer."));
-    return answer;
+std::optional<std::invoke_result_t<F>> ask_server(const parent_t &parent, const std::string &path, F look) {
+    auto answer = ktl::run_aside(std::move(look));
+    auto is_done = [&] { return ktl::is_done(answer); };
+    if (ktl::is_done(answer, std::chrono::milliseconds(20))
+        || ktl::wait_beside_main_loop(is_done, std::chrono::seconds(1))
+        || ktl::wait_with_box(
+            parent.get(),
+            lingo_sym_get_str({{"PATH", path}}, "finalize",
+                              "Waiting for the server of %PATH%, which does not answer yet."),
+            is_done))
+        return answer.get();
+    return std::nullopt;
 }
 
 struct page_count {
     int all = 0, marked = 0;
 };
 
-// Of one that is open elsewhere, what its last close has noted.
-page_count count_pages(const held_job &job) {
-    page_count count{.all = job.about.images};
-    const std::string file = gen_path({job.about.capture_path, "file-list"});
-    std::unique_ptr<file_list_t> list =
-        job.lock->error == LOCK_ERR_LOCKED || !tvk_exists(file) ? nullptr : img_list_open(file);
+// For whoever holds the job.
+page_count count_pages(const job_summary_t &job) {
+    page_count count{.all = job.images};
+    const std::string file = gen_path({job.capture_path, "file-list"});
+    std::unique_ptr<file_list_t> list = tvk_exists(file) ? img_list_open(file) : nullptr;
     if (auto pages = list ? img_list_get_pages(*list) : std::nullopt) {
         count.all = int(pages->size());
         for (const img_list_page_t &page : *pages)
@@ -104,11 +116,14 @@ std::string listed(const std::vector<std::string> &names, cstr separator) {
     return list;
 }
 
-int check_trace_file(const parent_t &parent, const std::string &file) {
-    const auto is_there = ask_server(parent, file, [=] { return !file.empty() && tvk_exists(file); });
-    if (!is_there)
+// `shown` is the state of the file that the operator gives away; empty without one.
+int check_trace_file(const parent_t &parent, const std::string &file, std::string &shown) {
+    const auto stamp =
+        ask_server(parent, file, [=] { return file.empty() ? "" : ktl::finalize::file_stamp(file); });
+    if (!stamp)
         return FINALIZE_REQUEST_CANCELLED;
-    if (!*is_there)
+    shown = *stamp;
+    if (shown.empty())
         return FINALIZE_REQUEST_OK;
     std::string question =
         with_path(lingo_get_string_fmt("message;formater=%s;", "finalize", "Trace log file %s exist."), file);
@@ -117,13 +132,20 @@ int check_trace_file(const parent_t &parent, const std::string &file) {
                                  {lingo_get_string("finalize", "Edit"), EDIT},
                                  {lingo_get_string("finalize", "Cancel"), CANCEL}},
                                 CANCEL);
-    if (choice != DELETE)
-        return choice == EDIT ? FINALIZE_REQUEST_EDIT : FINALIZE_REQUEST_CANCELLED;
-    if (tvk_unlink(file) != 0)
-        return refuse(
-            parent,
-            with_path(lingo_get_string_fmt("message;formater=%s;", "finalize", "Error delete %s."), file));
-    return FINALIZE_REQUEST_OK;
+    return choice == DELETE ? FINALIZE_REQUEST_OK
+           : choice == EDIT ? FINALIZE_REQUEST_EDIT
+                            : FINALIZE_REQUEST_CANCELLED;
+}
+
+// Not one that somebody has written since.
+int delete_trace_file(const parent_t &parent, const std::string &file, const std::string &shown) {
+    const auto is_deleted = ask_server(
+        parent, file, [=] { return ktl::finalize::file_stamp(file) == shown && tvk_unlink(file) == 0; });
+    return !is_deleted   ? FINALIZE_REQUEST_CANCELLED
+           : *is_deleted ? FINALIZE_REQUEST_OK
+                         : refuse(parent, with_path(lingo_get_string_fmt("message;formater=%s;", "finalize",
+                                                                         "Error delete %s."),
+                                                    file));
 }
 
 // `path` is empty unless it is missing. Without its disk or share the books would go into a folder of the
@@ -155,39 +177,41 @@ std::string names_of(const std::vector<finalize_ticket_t> &jobs) {
 }
 
 struct folder_state {
+    int error;      // of its name
+    int deliveries; // first, so that one which comes during the look counts as later
     std::vector<finalize_ticket_t> other_jobs;
     finalize_contents_t contents; // when they may be deleted
     bool has_files = false, may_delete = false;
 };
 
-// A large folder may take its time, as long as its server answers.
-std::optional<folder_state> look_at_folder(const parent_t &parent, const std::string &path, bool holds_images,
-                                           const finalize_ticket_t &ticket) {
-    auto state = ktl::run_aside([=] {
-        folder_state found{.other_jobs = finalize_other_jobs_in(path, ticket.jobid),
-                           .has_files = if_files_in_dir(finalize_real_folder(path)) != 0};
-        found.may_delete =
-            holds_images && found.other_jobs.empty() && !finalize_holds_all_books(ticket.capture_path, path);
-        if (found.may_delete)
-            found.contents = finalize_contents(path);
-        return found;
-    });
-    while (!ktl::is_done(state, std::chrono::milliseconds(20))
-           && !ktl::wait_beside_main_loop([&] { return ktl::is_done(state); }, ktl::patience))
-        if (!ask_server(parent, path, [=] { return tvk_exists(path); }))
-            return std::nullopt;
-    return state.get();
+folder_state look_at_folder(const std::string &path, bool holds_images, const finalize_ticket_t &ticket) {
+    folder_state found{.error = finalize_check_finalize_path(ticket.capture_path, path),
+                       .deliveries = finalize_deliveries(),
+                       .other_jobs = finalize_other_jobs_in(path, ticket.jobid),
+                       .has_files = if_files_in_dir(finalize_real_folder(path)) != 0};
+    found.may_delete =
+        holds_images && found.other_jobs.empty() && !finalize_holds_all_books(ticket.capture_path, path);
+    if (found.may_delete)
+        found.contents = finalize_contents(path);
+    return found;
 }
 
 // `holds_images` is false for a folder of texts, in which Delete would delete nothing.
 int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_ticket_t &ticket) {
-    if (int error = finalize_check_finalize_path(path))
-        return refuse(parent, ktl::format("%s %s", finalize_err_str(error), path.c_str()),
-                      FINALIZE_REQUEST_EDIT);
-    std::optional<folder_state> state = look_at_folder(parent, path.str(), holds_images, ticket);
+    const std::optional<folder_state> state = ask_server(parent, path.str(), [=, folder = path.str()] {
+        return look_at_folder(folder, holds_images, ticket);
+    });
     if (!state)
         return FINALIZE_REQUEST_CANCELLED;
-    const auto &[other_jobs, contents, has_files, may_delete] = *state;
+    const auto &[error, deliveries, other_jobs, contents, has_files, may_delete] = *state;
+    if (error)
+        return refuse(parent, ktl::format("%s %s", finalize_err_str(error), path.c_str()),
+                      FINALIZE_REQUEST_EDIT);
+    if (holds_images)
+        ticket.shown = {.images = path.str(),
+                        .files = contents.files,
+                        .newest = contents.newest,
+                        .deliveries = deliveries};
     if (other_jobs.empty() && !has_files) {
         ticket.merge = FINALIZE_MERGE_ALL; // a job that is queued later may be the first to write there
         return FINALIZE_REQUEST_OK;
@@ -207,10 +231,8 @@ int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_
         question += '\n'
                     + lingo_sym_get_str({{"FOLDERS", listed(contents.folders, ", ")}}, "finalize",
                                         "Also those in its folders: %FOLDERS%");
-    if (holds_images
-        && (ticket.selection == FINALIZE_MARKED_IMAGES
-            || ticket.selection == FINALIZE_MARKED_IMAGES_NORMAL)) {
-        const page_count pages = count_pages(held_job(ticket.ktl_job_file));
+    if (holds_images && ticket.takes_marked_pages()) {
+        const page_count pages = count_pages(summary_of(ticket.ktl_job_file));
         question +=
             '\n'
             + lingo_sym_get_str(
@@ -253,8 +275,8 @@ int check_text_folder(const parent_t &parent, const std::string &texts, const st
     for_texts.merge = 0;
     if (int result = check_folder(parent, texts, false, for_texts))
         return result;
-    if (ticket.merge != for_texts.merge)
-        ticket.merge = ticket.merge ? FINALIZE_MERGE_IMAGES : FINALIZE_MERGE_TEXTS;
+    ticket.merge_only(ticket.merge, for_texts.merge);
+    ticket.shown.texts = texts;
     return FINALIZE_REQUEST_OK;
 }
 
@@ -317,12 +339,15 @@ int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
         return refuse(parent, lingo_get_string("finalize", "Error init name script: No image path function"));
     if (outputs->image_path->empty())
         return refuse(parent, lingo_get_string("finalize", "Error init name script: No image path"));
-    if (int result = check_trace_file(parent, outputs->trace_file))
+    std::string trace_log;
+    if (int result = check_trace_file(parent, outputs->trace_file, trace_log))
         return result;
     if (int result = check_folders(parent, *outputs, ticket))
         return result;
-    return finalize_confirm_signing(parent.get(), *job_files) ? FINALIZE_REQUEST_OK
-                                                              : FINALIZE_REQUEST_CANCELLED;
+    if (!finalize_confirm_signing(parent.get(), *job_files))
+        return FINALIZE_REQUEST_CANCELLED;
+    return trace_log.empty() ? FINALIZE_REQUEST_OK
+                             : delete_trace_file(parent, outputs->trace_file, trace_log);
 }
 
 // A server that does not answer is no reason to refuse the job, which then waits in the queue.
@@ -342,8 +367,8 @@ void make_finalize_path(const finalize_ticket_t &ticket) {
         LogPrint(1, "_tvk_finalize_job: ERROR create the path of >%s<\n", outputs->image_path->c_str());
 }
 
-// `lock` is that of the job, which no other program can then have opened since the operator agreed.
-int submit(const parent_t &parent, const finalize_ticket_t &ticket, std::unique_ptr<tvk_lock_t> lock = {}) {
+// `lock` is that of the job, which nobody can then have opened or renamed since the operator agreed.
+int submit(const parent_t &parent, const finalize_ticket_t &ticket, std::unique_ptr<tvk_lock_t> lock) {
     switch (finalize_submit(ticket)) {
     case finalize_submitted::already_queued:
         tvk_status_msg(parent.get(), icon_get("dlg_info"),
@@ -395,29 +420,32 @@ int request(const parent_t &parent, held_job job, finalize_ticket_t ticket, bool
         return refuse_open_elsewhere(parent);
     if (is_queued || ticket.delete_job == FINALIZE_ONLY_DELETE)
         return submit(parent, ticket, std::move(job.lock));
-    job.lock.reset(); // the checks look into the job themselves
     if (debug || ticket.merge || global_prop.no_ask) {
         if (ticket.delete_job == FINALIZE_KEEP_JOB)
             make_finalize_path(ticket);
     } else if (int result = check_job(parent, ticket)) {
         return result;
     }
-    return submit(parent, ticket);
+    return submit(parent, ticket, std::move(job.lock));
 }
 
 // What becomes of a job that is deleted, in the line of the question about it.
 std::string fate_of(const held_job &job) {
     const job_summary_t &about = job.about;
+    // Of one that is open elsewhere, what its last close has noted.
+    const int pages = job.lock->error == LOCK_ERR_LOCKED ? about.images : count_pages(about).all;
     const lingo_sym_t facts = {
-        {"JOB", job.name()}, {"PAGES", std::to_string(count_pages(job).all)}, {"FOLDER", about.capture_path}};
+        {"JOB", job.name()}, {"PAGES", std::to_string(pages)}, {"FOLDER", about.capture_path}};
     switch (job.extent) {
     case ktl::job_extent::folder:
-        return lingo_sym_get_str(facts, "finalize", "%JOB%, pages: %PAGES%");
+        return job.lies_elsewhere()
+                   ? lingo_sym_get_str(facts, "finalize", "%JOB%, pages: %PAGES% in %FOLDER%")
+                   : lingo_sym_get_str(facts, "finalize", "%JOB%, pages: %PAGES%");
     case ktl::job_extent::file:
         return about.capture_path.empty()
                    ? about.job_id
                    : lingo_sym_get_str(facts, "finalize",
-                                       "%JOB%, without the folder %FOLDER%, whose name is not the job id");
+                                       "%JOB%, without the folder %FOLDER%, which may hold other files");
     case ktl::job_extent::away:
         break;
     }
@@ -431,6 +459,8 @@ bool confirms(const parent_t &parent, cstr question, const std::vector<held_job>
     std::vector<std::string> fates;
     for (const held_job &job : jobs)
         fates.push_back(fates.size() < most_listed ? fate_of(job) : "");
+    if (std::ranges::any_of(jobs, &held_job::lies_elsewhere))
+        preset = TVK_ANSWER_NO;
     return tvk_status_yes_no(parent.get(), icon_get("dlg_ask"), question.str() + '\n' + listed(fates, "\n"),
                              TVK_ANSWER_NO, preset)
            == TVK_ANSWER_YES;
@@ -443,10 +473,13 @@ public:
     finalize_right(GtkWidget *parent, bool offer_login, bool deletes) : parent_(parent) {
         granted_ = (offer_login ? modes_check_login(parent, "EnableFinalize") : modes_check("EnableFinalize"))
                    && (!deletes || modes_check("DeleteJob"));
+        lender_ = modes_get_user();
         if (!granted_)
             refuse(parent_, lingo_get_string("finalize", "Finalize and Delete job is disabled"));
     }
     ~finalize_right() {
+        if (modes_get_user() != lender_) // somebody has logged in meanwhile
+            return;
         if (modes_get_mode() != mode_)
             modes_set_mode(mode_);
         if (modes_get_user() != user_)
@@ -458,6 +491,7 @@ public:
 private:
     const mask_t mode_ = modes_get_mode();
     const std::string user_ = modes_get_user();
+    std::string lender_;
     parent_t parent_;
     bool granted_;
 };

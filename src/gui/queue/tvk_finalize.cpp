@@ -22,7 +22,7 @@
 
 #include <array>
 #include <fcntl.h>
-#include <set>
+#include <map>
 
 namespace {
 
@@ -38,7 +38,8 @@ public:
 
     GtkWidget *const status = tvk_status_new();
     ktl::after_queue after_queue;
-    std::function<void(const finalize_row_t &)> on_end;
+    std::function<void(const finalize_row_t &, const std::string &)> on_news;
+    std::string other_place() const { return queue.is_loaded() ? "" : queue.other_place(); }
 
 private:
     // What the buttons and the popup menu offer.
@@ -53,8 +54,6 @@ private:
     void reports_waiting() override;
     void row_changed(const finalize_row_t &row) override;
     void row_removed(const std::string &jobid) override;
-    void job_failed(const finalize_row_t &row, int result) override;
-    void job_waits(const finalize_row_t &row) override;
     void ran_dry() override;
     void notice(const char *text, bool is_error) override;
 
@@ -63,7 +62,7 @@ private:
     void tick_when_home_answers();
     void start_waiting();
     bool refuse_to_steer();
-    void tell_of(const finalize_row_t &row, const std::string &text, unsigned kind);
+    void tell_of(const finalize_row_t &row);
     void present();
     void later(void (*f)(queue_view &));
     bool applies(int id) const;
@@ -92,10 +91,10 @@ private:
     ktl::weak<> log_window_;
     ktl::timer timer_;
     std::future<void> asked_home_;
-    std::string told_job_; // that the status line tells of
-    std::set<std::string> unfinished_;
+    std::string told_job_;                          // that the status line tells of
+    std::map<std::string, std::string> unfinished_; // jobs, and the paths that they are known to wait for
     bool wants_attention_ = false;
-    std::optional<std::string> watched_host_; // whose queue this only shows; empty for this machine
+    std::string watched_place_; // whose queue this only shows; empty for its own
 
 public:
     finalize_queue queue{*this}; // last, since it reports to the rest until it has gone
@@ -210,25 +209,21 @@ void queue_view::set_menu(cstr file) {
 
 void queue_view::look() {
     queue.check_new_jobs();
-    const auto host = queue.is_loaded() ? std::nullopt : std::optional(queue.other_host());
-    if (std::exchange(watched_host_, host) == host)
+    const std::string place = other_place();
+    if (std::exchange(watched_place_, place) == place)
         return;
     update_actions();
-    if (host)
-        refuse_to_steer();
-    else
+    if (!refuse_to_steer())
         clear_status();
 }
 
 // What one can only do where the queue runs. True when that is elsewhere, and the status line then says so.
 bool queue_view::refuse_to_steer() {
-    if (!watched_host_)
+    if (watched_place_.empty())
         return false;
     tvk_status_put(status,
-                   watched_host_->empty()
-                       ? lingo_get_string("finalize", "INFO: Another program runs the finalize queue.")
-                       : lingo_sym_get_str({{"HOST", *watched_host_}}, "finalize",
-                                           "INFO: The finalize queue runs on the computer %HOST%."),
+                   lingo_sym_get_str({{"HOST", watched_place_}}, "finalize",
+                                     "INFO: The finalize queue runs on the computer %HOST%."),
                    TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
     return true;
 }
@@ -236,11 +231,11 @@ bool queue_view::refuse_to_steer() {
 void queue_view::start_waiting() {
     if (refuse_to_steer()) {
         const ktl::weak<> alive = alive_;
-        if (watched_host_->empty()
+        if (queue.other_host().empty()
             || tvk_status_yes_no(
                    widget_, icon_get("dlg_ask"),
                    lingo_sym_get_str(
-                       {{"HOST", *watched_host_}}, "finalize",
+                       {{"HOST", watched_place_}}, "finalize",
                        "The finalize queue runs on the computer %HOST%. Take it over? Answer Yes only when no program works on it there any more."),
                    TVK_ANSWER_NO, TVK_ANSWER_NO)
                    != TVK_ANSWER_YES
@@ -307,10 +302,14 @@ void queue_view::ran_dry() {
 
 void queue_view::row_changed(const finalize_row_t &row) {
     list_.show(row);
-    if (!(row.status & FINALIZE_ENDED))
-        unfinished_.insert(row.jobid);
-    else if (unfinished_.erase(row.jobid) && on_end && row.status & (ended_with_files | FINALIZE_ERROR))
-        on_end(row);
+    if (!(row.status & FINALIZE_ENDED)) {
+        if (std::exchange(unfinished_[row.jobid], row.waits_for) != row.waits_for && !row.waits_for.empty())
+            tell_of(row);
+    } else if (unfinished_.erase(row.jobid)
+               && (row.status & (ended_with_files | FINALIZE_ERROR)
+                   || (row.status == FINALIZE_ABORTED && !watched_place_.empty()))) { // not by this operator
+        tell_of(row);
+    }
     if (row.jobid == told_job_ && row.status == FINALIZE_RUNNING) {
         told_job_.clear();
         clear_status();
@@ -324,24 +323,25 @@ void queue_view::row_removed(const std::string &jobid) {
         clear_status();
 }
 
-void queue_view::job_failed(const finalize_row_t &row, int result) {
-    const bool by_program = result == FINALIZE_ERR_PROGRAM_FAILED || result == FINALIZE_ERR_OUTSIDE_PROGRAM;
-    // The text of the first number is about something else.
-    std::string reason = finalize_err_str(by_program ? FINALIZE_ERR_OUTSIDE_PROGRAM : result);
-    if (by_program)
-        reason.append(". ").append(
-            lingo_get_string("finalize", "Its log tells why. Is there room on the destination's disk?"));
-    tell_of(row, reason, TVK_STATUS_ERROR);
-}
-
-void queue_view::job_waits(const finalize_row_t &row) {
-    tell_of(row, row.waits_for, TVK_STATUS_WARNING);
-}
-
-void queue_view::tell_of(const finalize_row_t &row, const std::string &text, unsigned kind) {
-    tvk_status_put(status, row.jobid + ": " + text, TVK_STATUS_DISPLAY | kind);
-    told_job_ = row.jobid;
-    wants_attention_ = true;
+// News of a job that has ended or cannot start.
+void queue_view::tell_of(const finalize_row_t &row) {
+    std::string trouble;
+    if (!(row.status & ended_with_files)) {
+        trouble = finalize_reason(row);
+        if (!watched_place_.empty())
+            trouble = watched_place_ + ": " + trouble;
+        tvk_status_put(status, row.jobid + ": " + trouble,
+                       TVK_STATUS_DISPLAY
+                           | (row.status == FINALIZE_ERROR ? TVK_STATUS_ERROR : TVK_STATUS_WARNING));
+        told_job_ = row.jobid;
+        wants_attention_ = watched_place_.empty();
+    } else if (const std::string remark = finalize_remark(row); !remark.empty()) {
+        tvk_status_put(status, row.jobid + ": " + finalize_get_status_str(row.status) + ". " + remark,
+                       TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
+        told_job_ = row.jobid;
+    }
+    if (on_news)
+        on_news(row, trouble);
 }
 
 // Without a parent the box does not wait, and the queue goes on unattended.
@@ -351,8 +351,8 @@ void queue_view::notice(const char *text, bool is_error) {
 
 bool queue_view::applies(int id) const {
     const finalize_row_t *row = queue.find(list_.selected());
-    if (watched_host_ && id != SHOW_LOG && id != OPEN)
-        return id == START && !watched_host_->empty();
+    if (!watched_place_.empty() && id != SHOW_LOG && id != OPEN)
+        return id == START && !queue.other_host().empty();
     return !actions[id].states || (row && row->status & actions[id].states);
 }
 
@@ -367,7 +367,7 @@ void queue_view::run(int id) {
     if (id != CLEAR_LIST)
         after_queue.call_off();
     std::string jobid = list_.selected();
-    if (id == START && watched_host_)
+    if (id == START && !watched_place_.empty())
         return start_waiting();
     if (id == CLEAR_LIST || queue.find(jobid))
         std::invoke(actions[id].run, this, jobid);
@@ -516,8 +516,13 @@ GtkWidget *tvk_finalize_get_status(GtkWidget *finalize) {
     return view_of(finalize)->status;
 }
 
-void tvk_finalize_on_end(GtkWidget *finalize, std::function<void(const finalize_row_t &job)> ended) {
-    view_of(finalize)->on_end = std::move(ended);
+void tvk_finalize_on_news(GtkWidget *finalize,
+                          std::function<void(const finalize_row_t &job, const std::string &trouble)> told) {
+    view_of(finalize)->on_news = std::move(told);
+}
+
+std::string tvk_finalize_other_place(GtkWidget *finalize) {
+    return view_of(finalize)->other_place();
 }
 
 void tvk_finalize_check_new_jobs(GtkWidget *finalize) {

@@ -48,6 +48,7 @@ int show_sheet(TvkScanTool *tool, const tvk_skv_scan_t &scan, bool is_image) {
     page.width = scan.image_width;
     page.height = scan.image_height;
     tool->m.sheet_frame = tool->m.scanned_frame;
+    tool->m.sheets[scan.side == SCAN_TOOL_BACK] = tool->m.scanner->held_sheet();
     tvk_view_show(view_of(tool, scan.side), page);
     return 0;
 }
@@ -77,12 +78,12 @@ void set_engine_callbacks(TvkScanTool *tool) {
 
 void start_scan(TvkScanTool *tool, bool with_areas, std::uint32_t flags) {
     auto &m = tool->m;
-    const bool owner_scans = m.owner.is_scanning && m.owner.is_scanning();
-    if (misc_check_scan_hotkey_active(m.statusWin, owner_scans || m.scanner->is_running(), flags))
+    if (m.scanner->refuses(flags))
         return;
     tvk_skv_scan_t *engine = m.scanner->engine();
     skv_scan_del_par_all(engine);
-    std::string settings = tvk_settings_get_par_str(m.settingsWin).value_or("");
+    const std::string settings = tvk_settings_get_par_str(m.settingsWin).value_or("");
+    std::string changes = "splitting:off"; // the areas make the pages
     if (with_areas) {
         LogPrint(1, "tool_scan_cb: settings_set with settingsWin: scan >%s<\n", settings.c_str());
         int count = 0;
@@ -91,11 +92,11 @@ void start_scan(TvkScanTool *tool, bool with_areas, std::uint32_t flags) {
             skv_scan_add_par_image_front(engine, line);
         }
     } else {
-        settings =
-            skv_par_str_change_settings(settings, std::string("image_x:0+image_y:0+image_w:0+image_h:0")
-                                                      + (m.duplex_on ? "" : "+duplex:off"));
+        changes += "+image_x:0+image_y:0+image_w:0+image_h:0";
+        if (!m.duplex_on)
+            changes += "+duplex:off";
     }
-    skv_scan_add_par_scan(engine, settings);
+    skv_scan_add_par_scan(engine, skv_par_str_change_settings(settings, changes));
     m.scanned_frame = chosen_frame(tool);
     m.scanner->start(SCAN_MODE_PAGE | (m.rescan ? 0 : unsigned(SKV_MODE_SCAN)), SCAN_COUNT_SINGLE);
 }

@@ -224,8 +224,9 @@ std::vector<std::string> tvk_scan_tool_get_parlist(TvkScanTool *tool, int side) 
     if (is_back && !tool->m.duplex_on)
         return {};
     GtkWidget *view = view_of(tool, is_mirrored ? SCAN_TOOL_FRONT : side);
-    return tvk_view_gen_parlist(view, is_mirrored, is_back,
-                                tool_model_info_item("user_name", tvk_view_edit_get(view)), 1);
+    const std::string name = tvk_view_edit_get(view);
+    tool->m.used_names[view == tool->m.views[SCAN_TOOL_BACK]] = name;
+    return tvk_view_gen_parlist(view, is_mirrored, is_back, tool_model_info_item("user_name", name), 1);
 }
 
 bool tvk_scan_tool_is_schnipsel(TvkScanTool *tool) {
@@ -236,6 +237,17 @@ bool tvk_scan_tool_if_image_present(TvkScanTool *tool) {
     const auto &m = tool->m;
     return !m.scanner->is_running() && tvk_view_if_image_present(m.views[SCAN_TOOL_FRONT])
            && (!shows_both_sides(tool) || tvk_view_if_image_present(m.views[SCAN_TOOL_BACK]));
+}
+
+bool tvk_scan_tool_shows(TvkScanTool *tool, const std::shared_ptr<ktl::scanned_sheet> &sheet) {
+    const auto &sheets = tool->m.sheets;
+    return sheets[SCAN_TOOL_FRONT] == sheet && (!shows_both_sides(tool) || sheets[SCAN_TOOL_BACK] == sheet);
+}
+
+void tvk_scan_tool_drop_used_names(TvkScanTool *tool) {
+    for (int side : {SCAN_TOOL_FRONT, SCAN_TOOL_BACK})
+        if (tvk_view_edit_get(view_of(tool, side)) == tool->m.used_names[side])
+            tvk_view_edit_set(view_of(tool, side), "");
 }
 
 int tvk_scan_tool_exit(TvkScanTool *tool) {
@@ -269,9 +281,11 @@ GtkWidget *tvk_scan_tool_top_new() {
         tvk_scan_tool_set_focus(tool);
         return false;
     });
-    ktl::connect(window, "delete-event", tool, [tool] {
+    ktl::connect(window, "delete-event", tool, [window] {
+        const ktl::weak<> alive(window);
         LogPrint(1, "scan_tool_delete_event: entry\n");
-        if (tvk_scan_tool_exit(tool) == 0)
+        ktl_script_signal_send("signal-tool-exit");
+        if (!alive)
             LogPrint(1, "scan_tool_delete_event: exit\n");
         return true;
     });

@@ -22,7 +22,6 @@ struct scan_tool_owner_t {
     // Takes the sheet that the scanner holds once more, with the areas. `flags` are those of the signal.
     // Without this the tool shows the areas in its own view.
     std::function<void(std::uint32_t flags)> save_images;
-    std::function<bool()> is_scanning; // the tool leaves the scanner alone meanwhile
 };
 
 struct TvkScanTool {
@@ -31,8 +30,10 @@ struct TvkScanTool {
         ktl::weak<> mainWin;
         ktl::ref<GtkAccelGroup> accel_group;
         GtkWidget *tool_ctrl, *settingsWin, *key_hbox, *tool_status, *statusWin;
-        std::array<GtkWidget *, 2> views; // by side
-        GtkWidget *active_view;           // the one that zooms, and whose areas are edited, undone and kept
+        std::array<GtkWidget *, 2> views;                          // by side
+        std::array<std::shared_ptr<ktl::scanned_sheet>, 2> sheets; // that they show
+        std::array<std::string, 2> used_names;                     // for the images that were cut from them
+        GtkWidget *active_view; // the one that zooms, and whose areas are edited, undone and kept
 
         scan_tool_owner_t owner;
         std::optional<ktl::window_scanner> scanner; // there from the construction on
@@ -75,6 +76,10 @@ std::vector<std::string> tvk_scan_tool_get_parlist(TvkScanTool *tool, int side);
 bool tvk_scan_tool_is_schnipsel(TvkScanTool *tool);
 // Every view on the screen holds a sheet, and none is about to get another.
 bool tvk_scan_tool_if_image_present(TvkScanTool *tool);
+// They show this one.
+bool tvk_scan_tool_shows(TvkScanTool *tool, const std::shared_ptr<ktl::scanned_sheet> &sheet);
+// The names that the last lines had go, unless others were typed since.
+void tvk_scan_tool_drop_used_names(TvkScanTool *tool);
 // The lines count in pixels of the sheet shown: after a change of its resolution, format or rotation they
 // would cut elsewhere.
 bool tvk_scan_tool_areas_are_stale(TvkScanTool *tool);

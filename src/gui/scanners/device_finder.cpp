@@ -16,6 +16,7 @@
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/message_box.h"
+#include "gui/toolkit/misc.h"
 
 #include <algorithm>
 
@@ -122,11 +123,15 @@ void fill(TvkDeviceFinder *self) {
 // A file that is gone stays so.
 void store_quick_select(TvkDeviceFinder *self, row_t row) {
     ktl::list_view &list = self->m.list;
-    ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(nullptr, list.text(row, COL_SCANNER_ID));
-    scanner.qs = list.flag(row, COL_QUICK_SELECT);
-    if (scanner.scanner_id.empty() || ktl_scanner_cfg_write_file(scanner, nullptr, nullptr) == 0)
+    const std::string id = list.text(row, COL_SCANNER_ID);
+    const bool on = list.flag(row, COL_QUICK_SELECT);
+    if (!ktl_scanner_cfg_exist(nullptr, id) || ktl::update_shared_cfg([&](int mode) {
+                                                   auto cfg = ktl_cfg_new(ktl::scanner_file(id), mode);
+                                                   ktl_cfg_id_set_int(&cfg->item, "quick_select_combo", on);
+                                                   return cfg;
+                                               }) == 0)
         return;
-    list.set_flag(row, COL_QUICK_SELECT, !scanner.qs);
+    list.set_flag(row, COL_QUICK_SELECT, !on);
     tvk_error_box(self, lingo_get_string("scanner-edit", "ERROR: open scanner definition file"));
 }
 
@@ -180,6 +185,14 @@ void remove(TvkDeviceFinder *self) {
                              lingo_get_string("device-finder", "Remove scanner definition?"))
                != TVK_ANSWER_YES)
         return;
+    const ktl_scanner_cfg_t now = ktl_scanner_cfg_read_file(nullptr, id);
+    const std::optional<row_t> shown = m.list.find(COL_SCANNER_ID, id);
+    if (shown && !now.scanner_id.empty()
+        && (m.list.text(*shown, COL_NAME) != ktl::valid_utf8(now.name)
+            || m.list.text(*shown, COL_HOST) != ktl::valid_utf8(now.host))) {
+        fill(self);
+        return ktl::tell_changed_meanwhile(self, {now.name, now.host});
+    }
     m.actions.erase(*id);
     if (tvk_move_file(ktl::scanner_file(id), self->m.removed / "scanner") != 0)
         return tvk_error_box(self, lingo_get_string("device-finder", "ERROR: remove scanner definition"));

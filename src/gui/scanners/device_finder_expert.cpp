@@ -51,14 +51,15 @@ void show_status(TvkDeviceFinder *self, list_view::row row, const std::string &t
                                  valid_utf8(list.text(row, COL_NAME) + ": " + text));
 }
 
-void take_report(TvkDeviceFinder *self, list_view::row row, const std::optional<scanner_items> &reported) {
+void take_report(TvkDeviceFinder *self, list_view::row row, cstr host,
+                 const std::optional<scanner_items> &reported) {
     list_view &list = self->m.list;
     std::string id = list.text(row, COL_SCANNER_ID);
     list.set(row, COL_ONOFF, reported ? "On" : "Off");
     if (!reported)
         return;
     // Another program may have removed it meanwhile.
-    if (ktl_scanner_cfg_exist(nullptr, id) && store_scanner_items(scanner_file(id), *reported))
+    if (ktl_scanner_cfg_exist(nullptr, id) && store_scanner_items(scanner_file(id), host, *reported))
         show_scanner(self, row, ktl_scanner_cfg_read_file(nullptr, id));
     else
         show_status(self, row, lingo_get_string("scanner-edit", "ERROR: open scanner definition file"),
@@ -74,7 +75,7 @@ bool follow_actions(TvkDeviceFinder *self) {
         if (std::optional<list_view::row> row = m.list.find(COL_SCANNER_ID, id)) {
             show_status(self, *row, result ? result->status : action.progress(), !result);
             if (result && action.kind() == scanner_action::REFRESH)
-                take_report(self, *row, result->reported);
+                take_report(self, *row, action.host(), result->reported);
         }
         return result != nullptr;
     });

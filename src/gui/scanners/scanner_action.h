@@ -24,6 +24,7 @@ public:
 
     void stop();
     kind_t kind() const { return kind_; }
+    const std::string &host() const { return scanner_.host; }
     // For the scanner's row, while it runs.
     std::string progress() const;
     // Null while it runs.

@@ -63,11 +63,12 @@ void wake_scanner(cstr host, cstr mac) {
         wake_on_lan(mac);
 }
 
-bool store_scanner_items(cstr file, const scanner_items &items) {
+bool store_scanner_items(cstr file, cstr host, const scanner_items &items) {
     return !file.empty() && update_shared_cfg([&](int mode) {
                                 std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(file, mode);
-                                for (const auto &[key, value] : items)
-                                    ktl_cfg_id_set_str(&cfg->item, key, value);
+                                if (ktl_cfg_id_get_str(&cfg->item, "host", "") == host)
+                                    for (const auto &[key, value] : items)
+                                        ktl_cfg_id_set_str(&cfg->item, key, value);
                                 return cfg;
                             }) == 0;
 }

@@ -20,8 +20,9 @@ std::optional<scanner_items> describe_scanner(tvk_skv_t &session);
 // Sends the wake-up packet. That for a scanner on this machine does not leave it.
 void wake_scanner(cstr host, cstr mac);
 
-// Changes these items, under the file's lock, and keeps the others. False when the file stays as it was.
-[[nodiscard]] bool store_scanner_items(cstr file, const scanner_items &items);
+// Adds what the scanner with this address has told, unless the file has another address by now. False when it
+// cannot be written.
+[[nodiscard]] bool store_scanner_items(cstr file, cstr host, const scanner_items &items);
 // The definition file of a scanner.
 std::string scanner_file(cstr id);
 // The current time as ten digits, or the next that no scanner has.

@@ -1,10 +1,13 @@
 #include "gui/scanners/scanner_edit.h"
 
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg.h"
 #include "common/global_prop.h"
+#include "common/ktl_scanner_cfg.h"
+#include "common/shared_files.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/dialog/scanner_wait.h"
 #include "gui/scanners/scanner_device.h"
@@ -21,7 +24,8 @@ struct TvkScannerEdit {
         GtkWidget *button_save;
         TvkStatusLine *status;
         std::string file;
-        std::string mac; // as in the file
+        ktl::shared_texts shown; // as they were in the file
+        bool had_file = false;
         int mode = SCANNER_EDIT_NEW;
     } m;
 };
@@ -53,13 +57,12 @@ void check_name(TvkScannerEdit *self) {
     gtk_widget_set_sensitive(m.button_save, !is_new || (!name.empty() && !is_taken));
 }
 
-// Adds what the scanner tells about itself, if it can be reached.
-void complete(TvkScannerEdit *self, ktl::scanner_items &items) {
-    const std::string host = items["host"], proxy = items["proxy"];
-    std::string known_mac = items.contains("mac") ? items["mac"] : self->m.mac;
+// What the scanner tells about itself, if it can be reached.
+ktl::scanner_items ask_scanner(TvkScannerEdit *self, cstr host, cstr proxy, cstr known_mac) {
+    ktl::scanner_items items;
     std::optional<std::string> mac = tvk_try_skv_connect(GTK_WIDGET(self), host, proxy, known_mac);
     if (!mac || self->parent.m.destroyed)
-        return;
+        return items;
     if (!mac->empty())
         items["mac"] = *mac;
 
@@ -69,27 +72,40 @@ void complete(TvkScannerEdit *self, ktl::scanner_items &items) {
     for (const auto &[key, value] : reported.value_or(ktl::scanner_items()))
         if (key != "gateway" && key != "netmask") // they come with the finder's Refresh
             items[key] = value;
+    return items;
 }
 
 void save(TvkScannerEdit *self) {
     auto &m = self->m;
-    ktl::scanner_items items;
+    ktl::shared_texts typed;
     for (const auto &[key, entry] : m.entries)
-        items[key] = tvk_str_trim(gtk_entry_get_text(entry));
+        typed[key] = tvk_str_trim(gtk_entry_get_text(entry));
+    const std::string file =
+        m.mode == SCANNER_EDIT_FILE ? m.file : ktl::scanner_file(ktl::unused_scanner_id());
+    const std::string folder = tvk_split_path(file).value_or("");
+    if (m.had_file && !tvk_exists(file) && tvk_exists(folder))
+        return tvk_error_box(self,
+                             lingo_get_string("scanner-edit", "Somebody else has removed this scanner"));
+    std::vector<std::string> theirs;
+    if (ktl::change_shared_texts(file, nullptr, m.shown, typed, theirs) != 0) {
+        if (m.mode == SCANNER_EDIT_NEW)
+            std::remove(file.c_str()); // opening made it, and the empty file would be listed as a scanner
+        return report_file_error(self);
+    }
+    if (!theirs.empty())
+        return ktl::tell_changed_meanwhile(self, theirs);
 
+    // The address may be a colleague's by now.
+    const ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(folder, tvk_split_file_part(file));
     tvk_status_line_set_text(m.status, STATUS_LINE_INFO,
                              lingo_get_string("scanner-edit", "Connecting scanner"));
-    complete(self, items);
+    const ktl::scanner_items told = ask_scanner(self, scanner.host, scanner.proxy, scanner.mac);
     if (self->parent.m.destroyed)
         return;
     tvk_status_line_set_text(m.status, STATUS_LINE_NONE, "");
-
-    std::string file = m.mode == SCANNER_EDIT_FILE ? m.file : ktl::scanner_file(ktl::unused_scanner_id());
-    if (ktl::store_scanner_items(file, items))
-        return tvk_dialog_quit(&self->parent, TVK_DIALOG_OK);
-    if (m.mode == SCANNER_EDIT_NEW)
-        std::remove(file.c_str()); // opening made it, and the empty file would be listed as a scanner
-    report_file_error(self);
+    if (!ktl::store_scanner_items(file, scanner.host, told))
+        report_file_error(self);
+    tvk_dialog_quit(&self->parent, TVK_DIALOG_OK);
 }
 
 void add_entry(TvkScannerEdit *self, const char *key, const char *label) {
@@ -143,10 +159,11 @@ void tvk_scanner_edit_set_file(GtkWidget *widget, cstr file) {
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(file);
     if (cfg && cfg->error)
         return report_file_error(self);
-    auto stored = [&cfg](cstr key) { return cfg ? ktl_cfg_id_get_str(&cfg->item, key, "") : ""; };
+    self->m.had_file = bool(cfg);
+    if (cfg)
+        self->m.shown = ktl::read_shared_texts(*cfg);
     for (const auto &[key, entry] : self->m.entries)
-        gtk_entry_set_text(entry, ktl::valid_utf8(stored(key)).c_str());
-    self->m.mac = stored("mac");
+        gtk_entry_set_text(entry, ktl::valid_utf8(self->m.shown[key]).c_str());
     tvk_dialog_set_changed(&self->parent, false);
 }
 

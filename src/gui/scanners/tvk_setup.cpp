@@ -2,6 +2,7 @@
 
 #include "base/core/log.h"
 #include "base/files/dir.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
@@ -33,6 +34,7 @@ struct TvkSetup {
         ktl_env_t *ktl_env;
         GtkWidget *script_box, *button_cancel;
         std::array<GtkWidget *, FIELDS> entries;
+        ktl::shared_texts scanner; // as shown
     } m;
 };
 struct TvkSetupClass {
@@ -113,6 +115,7 @@ void show_settings(TvkSetup *self) {
     ktl_env_t *env = self->m.ktl_env;
     tell_language_box(self, "signal-ktl-setup-get-cfg");
     ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(env->path_cfg_scanner, FIRST_SCANNER);
+    self->m.scanner = {{"name", scanner.name}, {"host", scanner.host}, {"proxy", scanner.proxy}};
     set_entry(self, NAME, scanner.name.empty() ? "default" : scanner.name);
     set_entry(self, HOST, scanner.host.empty() ? ktl_env_get(env, "DEFAULT_SCANNER") : scanner.host);
     set_entry(self, PROXY, scanner.proxy);
@@ -162,8 +165,12 @@ void save(TvkSetup *self) {
         values[field] = tvk_str_trim(gtk_entry_get_text(GTK_ENTRY(self->m.entries[field])));
         if (field == CAPTURE || field == FINALIZE)
             values[field] = tvk_path_to_unix(values[field]);
-        ktl_env_set(env, fields[field].typ, fields[field].symbol, cstr(values[field]).not_empty());
     }
+    if (!ktl::may_use_folder(GTK_WIDGET(self), values[CAPTURE])
+        || !ktl::may_use_folder(GTK_WIDGET(self), values[FINALIZE]))
+        return;
+    for (int field = 0; field < FIELDS; field++)
+        ktl_env_set(env, fields[field].typ, fields[field].symbol, cstr(values[field]).not_empty());
     bool has_folders =
         cre_dir(nullptr, env->path_user_cfg) == 0 && cre_dir(nullptr, env->path_cfg_scanner) == 0;
     if (tell_language_box(self, "signal-ktl-setup-set-cfg") == 0) // else it has said that it cannot write
@@ -174,17 +181,24 @@ void save(TvkSetup *self) {
     check(values[FINALIZE].empty() || cre_dir(nullptr, values[FINALIZE]) == 0,
           lingo_get_string("setup", "ERROR: The finalize path cannot be created"));
 
-    ktl::scanner_items scanner = {{"name", values[NAME]}, {"host", values[HOST]}, {"proxy", values[PROXY]}};
-    std::string known_mac = ktl_scanner_cfg_read_file(env->path_cfg_scanner, FIRST_SCANNER).mac;
+    const std::string file = gen_path({env->path_cfg_scanner, FIRST_SCANNER});
+    const char *not_stored = lingo_get_string("scanner-edit", "ERROR: open scanner definition file");
+    std::vector<std::string> theirs;
+    check(ktl::change_shared_texts(file, nullptr, self->m.scanner,
+                                   {{"name", values[NAME]}, {"host", values[HOST]}, {"proxy", values[PROXY]}},
+                                   theirs)
+              == 0,
+          not_stored);
+    if (!theirs.empty())
+        ktl::tell_changed_meanwhile(window.get(), theirs);
+    const std::string known_mac = ktl_scanner_cfg_read_file(env->path_cfg_scanner, FIRST_SCANNER).mac;
     if (auto mac = tvk_try_skv_connect(
             window.get(), values[HOST], values[PROXY], known_mac, nullptr,
             lingo_get_string(
                 "setup",
                 "All else is saved. To correct the address, choose Scan > Choose scanner in the main window."));
         !cstr(mac).empty())
-        scanner["mac"] = *mac;
-    check(ktl::store_scanner_items(gen_path({env->path_cfg_scanner, FIRST_SCANNER}), scanner),
-          lingo_get_string("scanner-edit", "ERROR: open scanner definition file"));
+        check(ktl::store_scanner_items(file, values[HOST], {{"mac", *mac}}), not_stored);
     check(store_main_cfg(env, values), lingo_get_string("setup", "ERROR: open ktl cfg"));
 
     tvk_dialog_quit(&self->parent, TVK_DIALOG_OK);

@@ -12,10 +12,13 @@
 #include "common/status_str.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/signal_hotkey_thread.h"
+#include "gui/signals/signal_test.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
+
+#include <map>
 
 using namespace std::chrono_literals;
 
@@ -25,6 +28,19 @@ namespace {
 
 constexpr unsigned info = TVK_STATUS_DISPLAY | TVK_STATUS_INFO;
 constexpr unsigned popup = TVK_STATUS_DISPLAY | TVK_STATUS_POPUP_OK;
+
+// The one that a scanner holds, by its address. On the main thread.
+std::shared_ptr<scanned_sheet> &sheet_at(const std::string &host) {
+    static std::map<std::string, std::shared_ptr<scanned_sheet>> sheets;
+    std::shared_ptr<scanned_sheet> &sheet = sheets[host];
+    if (!sheet)
+        sheet = std::make_shared<scanned_sheet>();
+    return sheet;
+}
+
+std::string host_of(const tvk_skv_scan_t &scan) {
+    return skv_scan_get_host(&scan).value_or("");
+}
 
 } // namespace
 
@@ -55,7 +71,10 @@ void window_scanner::set_reporting_callbacks() {
         return 0;
     });
     set(SKV_ERROR_FUNC, [this](tvk_skv_scan_t &scan) {
-        post(signal_hotkey_set_stop);
+        post([] {
+            signal_hotkey_set_stop();
+            ktl_script_signal_file_test_stop();
+        });
         lost_page_ = !finish_work();
         if (!lost_page_)
             report_error(scan);
@@ -83,6 +102,10 @@ void window_scanner::set_sheet_callbacks() {
         if (!begin_sheet(scan))
             return refuse(scan);
         sheet_ = scan.mode & SKV_MODE_SCAN ? sheet::awaited : sheet::taken;
+        if (sheet_ == sheet::awaited) // it may be another one from now on, though nobody can tell yet
+            post_to_main_thread([host = host_of(scan)] {
+                sheet_at(host) = std::make_shared<scanned_sheet>(*sheet_at(host));
+            });
         return 0;
     });
     skv_scan_set_callback(engine(), SKV_SCAN_SEQ_END_FUNC, [=, this](tvk_skv_scan_t &scan) {
@@ -107,8 +130,12 @@ int window_scanner::wait_while_paused(tvk_skv_scan_t &scan) {
 
 int window_scanner::report_status(tvk_skv_scan_t &scan) {
     const int status = scan.status;
-    if (status == SKV_STATUS_SCANNED && sheet_ == sheet::awaited)
+    if (status == SKV_STATUS_SCANNED && sheet_ == sheet::awaited) {
         sheet_ = sheet::taken;
+        post_to_main_thread([host = host_of(scan), is_for_job = running_bit_ == GLOBAL_SCAN_KTL] {
+            sheet_at(host)->is_for_job = is_for_job;
+        });
+    }
     const bool scanner_is_slow = status == SKV_STATUS_SCAN_AGAIN,
                needs_operator = status == SKV_STATUS_CONFIRM_1 || status == SKV_STATUS_CONFIRM_2;
     tell(status_text(tvk_skv_scan_to_ktl_stat(status)), scanner_is_slow ? info
@@ -174,7 +201,11 @@ void window_scanner::on_main(int slot, skv_scan_callback_t callback) {
 }
 
 bool window_scanner::refuses(std::uint32_t flags) const {
-    return misc_check_scan_hotkey_active(status_, is_running(), flags);
+    return misc_check_scan_hotkey_active(status_, is_running() || global_flags.flags & ~GLOBAL_HOTKEY, flags);
+}
+
+std::shared_ptr<scanned_sheet> window_scanner::held_sheet() const {
+    return sheet_at(host_of(*engine_));
 }
 
 void window_scanner::set_address(cstr host, cstr proxy) {
@@ -208,6 +239,7 @@ bool window_scanner::start(unsigned mode, int scan_count) {
         tvk_status_put(status_, "", TVK_STATUS_DISPLAY);
     sheet_ = sheet::none;
     lost_page_ = false;
+    remark.clear();
     run_ = running_ = std::make_shared<char>();
     if (int error = skv_scan_start(engine(), 0, mode)) {
         running_.reset();
@@ -237,7 +269,9 @@ void window_scanner::finish() {
     paused_ = false;
     global_flags.flags &= ~running_bit_;
     std::string text = lingo_get_string("scan_status", "Ready");
-    const std::string advice = what_to_repeat();
+    std::string advice = what_to_repeat();
+    if (advice.empty())
+        advice = remark;
     if (!advice.empty())
         text += ". " + advice;
     tvk_status_put(status_, text,

@@ -29,6 +29,11 @@ inline constexpr int SCAN_COUNT_SINGLE = 0, SCAN_COUNT_BATCH = 100000;
 // The modes of a parameter set: all settings, and those that a rescan can still change.
 enum : unsigned { SCAN_SETTINGS = 1, RESCAN_SETTINGS = 2 };
 
+// A sheet that this program has had scanned. Its scanner delivers it again until there is a newer one.
+struct scanned_sheet {
+    bool is_for_job = true; // scanned for one, or its pages have gone there
+};
+
 class window_scanner {
 public:
     // `running_bit` is the owner's GLOBAL_SCAN_ bit; `prefix` begins the names of the engine's files.
@@ -60,9 +65,14 @@ public:
 
     // From the start until `stopped`.
     bool is_running() const { return running_ || ending_; }
-    // The guard of every command that must not run beside a scan or a hotkey program, with the flags of its
-    // signal. The operator is told why; the main loop may run meanwhile.
+    // The guard of every command that must not run beside a scan, of whichever window, or a hotkey program,
+    // with the flags of its signal. The operator is told why; the main loop may run meanwhile.
     bool refuses(std::uint32_t flags) const;
+
+    // What a rescan would deliver, never null: the same one until a window asks this scanner for a new sheet.
+    std::shared_ptr<scanned_sheet> held_sheet() const;
+    // For the operator, beside the "Ready" of the run that has been started.
+    std::string remark;
 
     void set_address(cstr host, cstr proxy);
     // Replaces the lines for the info files by workstation, user and this program's name.

@@ -66,19 +66,14 @@ choices list_views() {
 }
 
 std::string current_view() {
-    return global_prop.path_user_view.empty() ? "default" : global_prop.path_user_view;
-}
-
-void store_view(const std::string &view) {
-    global_prop.path_user_view = view;
-    ktl_env_create_path_view_active(nullptr);
+    return tvk_split_file_part(KTL_ENV->path_view_active).value_or("default");
 }
 
 constexpr selector_kind view_kind{.changed_signal = "signal-ktl-load-user-view",
                                   .list = list_views,
                                   .first_value = current_view,
                                   .current_value = current_view,
-                                  .store = store_view};
+                                  .store = [](const std::string &view) { ktl_env_choose_view(view); }};
 
 // Templates
 
@@ -118,7 +113,7 @@ void store_template(const std::string &id) {
 
 constexpr selector_kind template_kind{.changed_signal = "signal-script-templ-changed",
                                       .list_signal = "signal-script-templ-list-changed",
-                                      .right = "ChangeTemplate",
+                                      .right = "signal-ktl-job-create",
                                       .list = list_templates,
                                       .first_value = current_template,
                                       .current_value = current_template,
@@ -196,7 +191,7 @@ void selector::init(GtkWidget *box, const selector_kind &kind) {
     kind_ = &kind;
     GtkWidget *combo = gtk_combo_box_text_new();
     combo_ = GTK_COMBO_BOX_TEXT(combo);
-    gtk_widget_set_size_request(combo, 130, -1);
+    gtk_widget_set_size_request(combo, int(130 * global_prop.dialog_scale), -1);
     gtk_combo_box_set_focus_on_click(GTK_COMBO_BOX(combo), FALSE);
     ktl::ignore_wheel(combo);
     GtkWidget *holder = ktl::own_height(combo);
@@ -241,7 +236,7 @@ GtkWidget *selector::new_menu_entry(cstr label) {
 }
 
 void selector::apply_sensitivity() {
-    gtk_widget_set_sensitive(box_, sensitive_ && usable_ && (!kind_->right || modes_check(kind_->right)));
+    modes_set_sensitive(box_, sensitive_ && usable_, !kind_->right || modes_check(kind_->right));
 }
 
 void selector::refill() {

@@ -1,6 +1,7 @@
 #include "gui/settings/settings_misc.h"
 
 #include "base/files/atomic_file.h"
+#include "base/files/misc_io.h"
 #include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "base/text/lex_text.h"
@@ -9,6 +10,7 @@
 #include "cfg/ktl_sym.h"
 #include "common/cfg_keys.h"
 #include "common/ktl_env.h"
+#include "common/shared_files.h"
 #include "gui/settings/tvk_settings.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/icon.h"
@@ -61,9 +63,12 @@ std::optional<std::string> settings_job_template_read(cstr folder) {
 }
 
 bool settings_job_template_write(cstr folder, cstr settings) {
-    auto cfg = ktl_cfg_open(gen_path({folder, "settings"}), 0);
-    return cfg && !cfg->error && !ktl_cfg_id_set_str(&cfg->item, cfg_key::last_settings, settings)
-           && !ktl_cfg_write(cfg.get());
+    const std::string file = gen_path({folder, "settings"});
+    return tvk_exists(file) && ktl::update_shared_cfg([&](int mode) {
+                                   auto cfg = ktl_cfg_new(file, mode);
+                                   ktl_cfg_id_set_str(&cfg->item, cfg_key::last_settings, settings);
+                                   return cfg;
+                               }) == 0;
 }
 
 settings_template_t settings_template_read(cstr file) {

@@ -9,6 +9,7 @@
 #include "cfg/ktl_cfg.h"
 #include "gui/signals/signal_hotkey.h"
 
+#include <algorithm>
 #include <glib.h>
 
 namespace {
@@ -75,6 +76,17 @@ std::string label_line(group_t group, const char *start) {
     return title ? start + ("  lingo_get_string(" + *title) + ");\n" : "";
 }
 
+// Tells when the button can be used. That of a single command can be when the command can, such as a stop
+// during a scan.
+std::string carrier(group_t key) {
+    std::vector<group_t> commands;
+    for (group_t list : groups_of(key))
+        std::ranges::copy(groups_of(list), std::back_inserter(commands));
+    const bool is_single =
+        commands.size() == 1 && ktl_cfg_id_get_int(commands[0], "typ", 0) == SIGNAL_HOTKEY_CMD_SIGNAL;
+    return is_single ? text_of(commands[0], "cmd") : "signal-state-job-ready-viewer";
+}
+
 std::string sidebar_button(group_t key) {
     std::string text = R"(            item button {
               add         = "box";
@@ -82,7 +94,7 @@ std::string sidebar_button(group_t key) {
               expand      = 0;
               fill        = 0;
 )" + label_line(key, "              label       =");
-    text += "              signal      = \"signal-state-job-ready-viewer\";\n";
+    text += "              signal      = \"" + lex_esc_str(carrier(key)) + "\";\n";
     text += "              button_id   = \"" + lex_esc_str(button_id(key)) + "\";\n";
     for (group_t list : groups_of(key))
         text += "              signal_prg      = \"\"\n" + statement_lines(list, 32, "")

@@ -99,6 +99,7 @@ void for_each_binding(const slot &of, F f) {
 }
 
 void apply_sensitivity(const slot &of, const binding &bound) {
+    modes_show_right(bound.src, of.allowed);
     if (bound.func)
         bound.func({bound.src, of, SIGNAL_UPDATE_SENSITIVE, "nil", nullptr});
     else
@@ -367,6 +368,8 @@ void ktl_script_signal_update_sensitive() {
 void script_signal_user_changed() {
     for (const slot_ptr &each : all_slots())
         each->allowed = modes_may_send(each->signal);
+    if (ktl_script_signal_get_record() && !modes_may_send("signal-script-record"))
+        ktl_script_signal_set_record(false); // this user could neither end nor keep it
     ktl_script_signal_update_sensitive();
 }
 

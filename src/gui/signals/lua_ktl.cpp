@@ -1,15 +1,18 @@
 #include "gui/signals/lua_ktl.h"
 
+#include "base/core/ascii.h"
 #include "base/core/flags.h"
 #include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/core/report.h"
 #include "base/files/path.h"
+#include "base/process/call_guard.h"
 #include "base/text/lingo.h"
 #include "base/text/min_lex.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/tvk_status.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/main_thread.h"
 
@@ -28,8 +31,9 @@ constexpr int grace_periods = 1000, periods_per_signal = 10;
 
 struct lua_thread_t {
     lua_State *state = nullptr;
-    ktl::busy_flag active;  // from the file chooser to the end of the script
-    ktl::stop_flag closing; // the interpreter is about to go
+    ktl::busy_flag active;                // from the file chooser to the end of the script
+    ktl::stop_flag closing;               // the interpreter is about to go
+    std::optional<ktl::call_guard> calls; // what the script has started; replaced between two runs only
     std::jthread thread;
     std::string path; // the folder of the last script
 
@@ -111,6 +115,38 @@ int l_restore_orginal_image(lua_State *L) {
     return answer(L, send(L, __func__, "signal-ktl-virtual-rescan-undo-all"));
 }
 
+// os.execute and io.popen, of which this is called with the original: what they start must not outlive the
+// program, since the script waits for it.
+int l_call(lua_State *L) {
+    check_stop(L, 0);
+    if (lua_isstring(L, 1)) {
+        luaL_gsub(L, lua_tostring(L, 1), "'", "'\\''");
+        lua_pushfstring(L, "exec env %s sh -c '%s'", lua_thread.calls->mark().c_str(), lua_tostring(L, -1));
+        lua_replace(L, 1);
+        lua_pop(L, 1);
+    }
+    lua_pushvalue(L, lua_upvalueindex(1));
+    lua_insert(L, 1);
+    lua_call(L, lua_gettop(L) - 1, LUA_MULTRET);
+    return lua_gettop(L);
+}
+
+void guard_calls(lua_State *L, const char *library, const char *function) {
+    lua_getglobal(L, library);
+    lua_getfield(L, -1, function);
+    lua_pushcclosure(L, l_call, 1);
+    lua_setfield(L, -2, function);
+    lua_pop(L, 1);
+}
+
+// Without the folders of the script, so that the reason is in sight.
+void tell_fault(std::string fault) {
+    if (const std::size_t line = fault.find(':'); line < fault.size() - 1 && ktl::is_digit(fault[line + 1]))
+        fault.erase(0, fault.rfind('/', line) + 1);
+    tvk_status_put(nullptr, fault,
+                   TVK_STATUS_DISPLAY | (global_prop.lua_stop ? TVK_STATUS_WARNING : TVK_STATUS_ERROR));
+}
+
 void lua_lib_init(lua_State *L) {
     constexpr luaL_Reg functions[] = {{"lua_select_scanner", l_select_scanner},
                                       {"lua_signal_send", l_signal_send},
@@ -136,9 +172,14 @@ void lua_thread_main(const std::string &file) {
     lua_pushstring(L, KTL_ENV ? KTL_ENV->path_lua_ktl_lib.c_str() : "");
     lua_setglobal(L, "ktl_lib");
     bool failed = luaL_dofile(L, file.c_str());
-    if (failed)
-        ktl::report("error running >%s< : >%s<\n", file.c_str(), cstr(lua_tostring(L, -1)).c_str());
+    if (failed) {
+        const std::string fault = cstr(lua_tostring(L, -1)).not_empty().value_or(file);
+        ktl::report("error running >%s< : >%s<\n", file.c_str(), fault.c_str());
+        if (!is_ending())
+            tell_fault(fault);
+    }
     lua_settop(L, 0);
+    lua_thread.calls->let_go();
     std::printf("%s: end error=%d >%s<\n", __func__, failed, file.c_str());
     lua_thread.active.release();
 }
@@ -148,6 +189,8 @@ void lua_thread_main(const std::string &file) {
 int lua_ktl_init() {
     if (!lua_thread.state && (lua_thread.state = luaL_newstate())) {
         luaL_openlibs(lua_thread.state);
+        guard_calls(lua_thread.state, "os", "execute");
+        guard_calls(lua_thread.state, "io", "popen");
         lua_lib_init(lua_thread.state);
     }
     return lua_thread.state ? 0 : 1;
@@ -156,9 +199,11 @@ int lua_ktl_init() {
 void lua_ktl_deinit() {
     if (lua_thread.thread.joinable()) {
         lua_thread.closing.set();
+        lua_thread.calls->end();
         // The script may be waiting for the main loop.
         ktl::iterate_until([] { return !lua_ktl_running(); });
         lua_thread.thread = {};
+        lua_thread.calls.reset();
         lua_thread.closing.clear();
     }
     if (lua_thread.state)
@@ -180,6 +225,7 @@ int lua_ktl_load(GtkWidget *parent) {
         return file ? LUA_KTL_FAILED : LUA_KTL_OK;
     }
     lua_thread.path = tvk_split_path(file).value_or("");
+    lua_thread.calls.emplace();
     global_prop.lua_stop = 0;
     lua_thread.thread = std::jthread(lua_thread_main, *file);
     return LUA_KTL_OK;

@@ -11,10 +11,11 @@ enum : int { LUA_KTL_OK = 0, LUA_KTL_BUSY = 2, LUA_KTL_FAILED = 3 };
 
 // Makes the interpreter, unless it exists. 0; 1 when that failed.
 int lua_ktl_init();
-// Ends a running script, waits for it and closes the interpreter. Not from a handler that the script called.
+// Ends a running script with all that it has called, waits for it and closes the interpreter. Not from a
+// handler that the script called.
 void lua_ktl_deinit();
 
-// Lets the operator choose a script and starts it; LUA_KTL_OK also when cancelled. The script's errors go
-// to standard output and the log.
+// Lets the operator choose a script and starts it; LUA_KTL_OK also when cancelled. The script's errors go to
+// the status line, standard output and the log.
 int lua_ktl_load(GtkWidget *parent);
 bool lua_ktl_running();

@@ -1,8 +1,10 @@
 #include "gui/signals/modes_check.h"
 
 #include "base/core/log.h"
+#include "base/text/lingo.h"
 #include "common/ktl_env.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/toolkit/widget.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -24,10 +26,12 @@ const struct {
     {"DeleteJob",
      {"signal-ktl-job-delete", "signal-ktl-job-browser-delete", "signal-ktl-finalize-and-delete"}},
     {"Scanner", {"signal-ktl-scanner-select"}},
-    {"EnableFinalize",
+    {"EnableFinalize", // the queue deletes, too
      {"signal-ktl-finalize", "signal-ktl-finalize-merge", "signal-ktl-finalize-and-delete",
       "signal-ktl-finalize-marked", "signal-ktl-finalize-marked-normal",
-      "signal-ktl-finalize-without-placeholder"}},
+      "signal-ktl-finalize-without-placeholder", "signal-ktl-job-delete", "signal-ktl-job-browser-delete"}},
+    {"Hotkeys", // a recording ends in their editor
+     {"signal-ktl-edit-hotkey", "signal-pad-edit-hotkey", "signal-tool-edit-hotkey", "signal-script-record"}},
     {"EnableParameterBox", {"signal-ktl-settings"}},
     {"ChangeTemplate", {"signal-ktl-save-template-settings", "signal-ktl-load-template-settings"}},
 };
@@ -84,8 +88,35 @@ std::optional<std::uint32_t> general_answer(const char *function, cstr name) {
 // Its handler will ask, with modes_check_login, for somebody who has the right that this user lacks.
 bool offers_login(cstr signal) {
     return user_management && login_check()
-           && std::ranges::count(rights_for(signal), "EnableFinalize", &cstr::view)
+           && (signal.view().starts_with("signal-ktl-finalize")
+               || (signal == "signal-ktl-job-browser-delete" && modes_check("DeleteJob")))
            && !modes_check("EnableFinalize");
+}
+
+GQuark lacks_right() {
+    return g_quark_from_static_string("ktl-lacks-right");
+}
+
+// Those of the widget and of all in it tell when it, or what holds it, is insensitive for lack of a right.
+void extend_tooltips(GtkWidget *widget) {
+    static const GQuark is_extended = g_quark_from_static_string("ktl-tooltip-extended");
+    if (GTK_IS_CONTAINER(widget))
+        gtk_container_forall(
+            GTK_CONTAINER(widget), [](GtkWidget *child, gpointer) { extend_tooltips(child); }, nullptr);
+    if (!gtk_widget_get_has_tooltip(widget) || g_object_get_qdata(G_OBJECT(widget), is_extended))
+        return;
+    g_object_set_qdata(G_OBJECT(widget), is_extended, widget);
+    ktl::connect(widget, "query-tooltip", widget, [widget](int, int, gboolean, GtkTooltip *tooltip) {
+        GtkWidget *holder = widget;
+        while (holder && !g_object_get_qdata(G_OBJECT(holder), lacks_right()))
+            holder = gtk_widget_get_parent(holder);
+        if (!holder)
+            return false;
+        g_autofree char *own = gtk_widget_get_tooltip_text(widget);
+        const std::string reason = lingo_get_string("ktl", "You have no right to this command");
+        gtk_tooltip_set_text(tooltip, own ? (own + ('\n' + reason)).c_str() : reason.c_str());
+        return true;
+    });
 }
 
 } // namespace
@@ -182,4 +213,17 @@ bool modes_may_send(cstr signal, bool by_hotkey) {
 
 bool modes_is_supervisor() {
     return !user_management || modes_get_mode() & 1u << MODES_STORAGE_SUPERVISOR;
+}
+
+void modes_show_right(GtkWidget *widget, bool has_right) {
+    g_object_set_qdata(G_OBJECT(widget), lacks_right(), has_right ? nullptr : widget);
+    if (has_right)
+        return;
+    gtk_widget_set_has_tooltip(widget, TRUE);
+    extend_tooltips(widget);
+}
+
+void modes_set_sensitive(GtkWidget *widget, bool sensitive, bool has_right) {
+    gtk_widget_set_sensitive(widget, sensitive && has_right);
+    modes_show_right(widget, has_right);
 }

@@ -35,3 +35,7 @@ bool modes_mode_exist(cstr name);
 // for a button of the control bar, and so needs the right that shows that one too.
 bool modes_may_send(cstr signal, bool by_hotkey = false);
 bool modes_is_supervisor();
+
+// A widget that is insensitive for lack of a right says so in its tooltip.
+void modes_set_sensitive(GtkWidget *widget, bool sensitive, bool has_right);
+void modes_show_right(GtkWidget *widget, bool has_right); // the tooltip alone

@@ -7,6 +7,7 @@
 #include "common/global_prop.h"
 #include "gui/signals/key_press.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/signals/signal_test.h"
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/widget.h"
@@ -314,7 +315,7 @@ private:
         const escape_watch escape;
         ktl_script_signal_send(instr.signal, instr.msg, {.flags = signal_flags_});
         if (escape.was_pressed && !is_stopped())
-            signal_hotkey_give_up(lingo_get_string("hotkey", "The key's program ended: Escape was pressed"));
+            signal_hotkey_give_up(lingo_get_string("hotkey", "The steps end here: Escape was pressed"));
         sending = outer;
         signal_hotkey_trace(HOTKEY_TRACE_HAND_OVER, "INFO: Hotkey Invoke exit :%d    SIGNAL >%s<\n", __LINE__,
                             instr.signal.c_str());
@@ -418,7 +419,10 @@ bool signal_hotkey_acts_now(const signal_hotkey_t &program) {
                                             "signal-ktl-batch-scan-into-first-placeholder",
                                             "signal-img-mng-replace-with-placeholder",
                                             "signal-pad-batch-scan"};
-    return std::ranges::count(signals, only_signal(program));
+    const std::string_view signal = only_signal(program);
+    // The scan tool's own scan is waited for. But its sheet must not enter the job twice.
+    return std::ranges::count(signals, signal)
+           || (signal == "signal-tool-save-images-to-ktl" && !(global_flags.flags & GLOBAL_SCAN_TOOL));
 }
 
 bool signal_hotkey_scans_again(const signal_hotkey_t &program) {
@@ -439,11 +443,15 @@ void signal_hotkey_stop_others() {
 }
 
 void signal_hotkey_give_up(const char *reason) {
-    {
+    if (hotkey_run::sending) {
         std::lock_guard lock(worker().mutex);
-        if (!hotkey_run::sending || worker().run.get() != hotkey_run::sending)
+        if (worker().run.get() != hotkey_run::sending)
             return;
         worker().stop();
+    } else if (ktl_script_signal_file_test_sending()) {
+        ktl_script_signal_file_test_stop();
+    } else {
+        return;
     }
     tvk_status_put(nullptr, reason, TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
 }
@@ -456,6 +464,10 @@ void signal_hotkey_drop_waiting() {
 
 bool signal_hotkey_running() {
     return worker().running;
+}
+
+bool signal_hotkey_is_busy() {
+    return worker().is_busy();
 }
 
 void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program) {

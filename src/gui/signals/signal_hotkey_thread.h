@@ -13,8 +13,9 @@
 
 // Stops the running program first. One that was not compiled ends at once. For the main thread.
 void signal_hotkey_thread_start(std::shared_ptr<const signal_hotkey_t> program);
-// It is one insert, replace or batch scan. Instead of waiting for a scan or another program it is refused,
-// with a word in the status line: later it would hit another page, or begin another batch.
+// It is one insert, replace or batch scan, or hands the scan tool's sheet to the job. Instead of waiting for
+// a scan or another program it is refused, with a word in the status line: later it would hit another page,
+// or begin another batch.
 bool signal_hotkey_acts_now(const signal_hotkey_t &program);
 // It starts a scan, and its key is only held down: it must not run once more.
 bool signal_hotkey_scans_again(const signal_hotkey_t &program);
@@ -23,12 +24,14 @@ bool signal_hotkey_scans_again(const signal_hotkey_t &program);
 void signal_hotkey_set_stop();
 // For what comes with a handler's work, such as the close of a job: the program that sent the signal goes on.
 void signal_hotkey_stop_others();
-// For a handler: what the program that sent the signal relies on has not come about. It ends, with this word
-// in the status line. Nothing when no program did.
+// For a handler: what the program or file that sent the signal relies on has not come about. It ends, with
+// this word in the status line. Nothing when neither did.
 void signal_hotkey_give_up(const char *reason);
 // Stops the program only if it still waits for its beginning.
 void signal_hotkey_drop_waiting();
 bool signal_hotkey_running();
+// It has something left to do. For the main thread.
+bool signal_hotkey_is_busy();
 // Lets go of a program, if there is one, and then calls signal_hotkey_stop_others.
 void signal_hotkey_free(std::shared_ptr<signal_hotkey_t> &program);
 

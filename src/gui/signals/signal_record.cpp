@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "gui/signals/built_in.h"
+#include "gui/signals/command.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/message_box.h"
@@ -131,7 +132,9 @@ void ktl_script_signal_record_clear() {
 }
 
 void ktl::add_record_signals() {
-    ktl_script_signal_add(nullptr, "signal-script-record", switch_recording);
+    ktl_script_signal_add(
+        nullptr, "signal-script-record",
+        behind_right(nullptr, tvk_default_status_func(nullptr), "signal-script-record", switch_recording));
     ktl_script_signal_add(nullptr, "signal-script-record-save", save_recording);
     ktl_script_signal_add(nullptr, "signal-script-record-repeat", record_repeat);
     ktl_script_signal_add(nullptr, "signal-script-record-catch", record_catch);

@@ -43,7 +43,7 @@ gboolean random_tick(gpointer) {
 // The steps answer whether the test goes on.
 struct file_test_t {
     ktl::unique_file file; // null while no test runs
-    bool stop = false;
+    bool stop = false, sending = false;
     int loops = 0; // the passes left, plus 1
     long long pause = 0;
     int line_count = 0;
@@ -85,7 +85,7 @@ struct file_test_t {
             trace(5, "again");
         } else if (!has_second) {
             trace(10, '>' + first + '<');
-            ktl_script_signal_send(first, nullptr, {.flags = SIGNAL_FROM_HOTKEY});
+            send(first, nullptr);
         } else if (first.starts_with("loops")) {
             if (loops == 0)
                 trace(6, ktl::format("loops %d", loops = std::max(number, 0) + 1));
@@ -95,9 +95,15 @@ struct file_test_t {
             trace(8, "wait " + second);
         } else {
             trace(9, '>' + first + "<>" + second + '<');
-            ktl_script_signal_send(first, second, {.flags = SIGNAL_FROM_HOTKEY});
+            send(first, second);
         }
         return true;
+    }
+
+    void send(cstr signal, cstr msg) {
+        sending = true;
+        ktl_script_signal_send(signal, msg, {.flags = SIGNAL_FROM_HOTKEY});
+        sending = false;
     }
 
     void trace(int step, const std::string &text) const {
@@ -132,6 +138,10 @@ int ktl_script_signal_file_test(cstr file) {
 
 void ktl_script_signal_file_test_stop() {
     file_test.stop = true;
+}
+
+bool ktl_script_signal_file_test_sending() {
+    return file_test.sending;
 }
 
 bool ktl_script_signal_file_test_active() {

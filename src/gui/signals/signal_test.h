@@ -8,9 +8,12 @@
 int ktl_script_signal_random_test();
 
 // Plays a file, waiting while a scan runs. A line is a signal's name and perhaps its message, or one of
-// "exit", "again", "loops N", "pause SECONDS", "wait WORD". 0, also when one is playing already and nothing
-// changes; 1 when the file cannot be opened.
+// "exit", "again", "loops N", "pause SECONDS", "wait WORD". What ends a hotkey program ends it too: a scan
+// that fails, and signal_hotkey_give_up. 0, also when one is playing already and nothing changes; 1 when the
+// file cannot be opened.
 int ktl_script_signal_file_test(cstr file);
 // It ends at its next step.
 void ktl_script_signal_file_test_stop();
 bool ktl_script_signal_file_test_active();
+// One of its signals is being handled.
+bool ktl_script_signal_file_test_sending();

@@ -8,6 +8,7 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_rows.h"
+#include "gui/templates/folder_browser.h"
 #include "gui/templates/job_usr_var.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
@@ -71,14 +72,22 @@ void check_name(GtkWidget *widget) {
 void save(GtkWidget *widget) {
     enum { CANCEL = 6, OVERWRITE = 8, BACK = 10 };
     LogPrint(1, "tvk_file_name_select: exit = EXIT_OK\n");
+    const std::string path = gen_path({state(widget).path, tvk_file_name_select_get_name(widget)});
     int answer = OVERWRITE;
-    if (exists_in(state(widget).path, tvk_file_name_select_get_name(widget)))
-        answer = tvk_status_ask(widget, icon_get("dlg_question"),
-                                lingo_get_string("file-name-select", "File exist!"),
+    std::string asked_about, found;
+    // Again, when a colleague has saved that template meanwhile.
+    while (answer == OVERWRITE && !(found = ktl::folder_state(path)).empty() && found != asked_about) {
+        const char *question =
+            asked_about.empty()
+                ? lingo_get_string("file-name-select", "File exist!")
+                : lingo_get_string("file-name-select", "Somebody else has saved this template meanwhile.");
+        asked_about = found;
+        answer = tvk_status_ask(widget, icon_get("dlg_question"), question,
                                 {{lingo_get_string("common", "Back"), BACK},
                                  {lingo_get_string("common", "Overwrite"), OVERWRITE},
                                  {lingo_get_string("common", "Cancel"), CANCEL}},
                                 CANCEL);
+    }
     if (answer != BACK)
         tvk_dialog_quit(TVK_DIALOG(widget), answer == OVERWRITE ? TVK_DIALOG_OK : TVK_DIALOG_CANCEL);
 }

@@ -8,6 +8,7 @@
 #include "gui/toolkit/layout.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace ktl {
 
@@ -45,6 +46,12 @@ std::vector<std::string> folders_in(cstr dir) {
 std::shared_ptr<ktl_cfg_t> read_folder_file(cstr folder, cstr name) {
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(gen_path({folder, name}));
     return cfg && !cfg->error ? cfg : nullptr;
+}
+
+std::string folder_state(cstr folder) {
+    std::error_code missing;
+    const auto time = std::filesystem::last_write_time(folder.str(), missing);
+    return missing ? "" : std::to_string(time.time_since_epoch().count());
 }
 
 } // namespace ktl

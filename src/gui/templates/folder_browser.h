@@ -17,5 +17,7 @@ void add_browser_cancel_button(TvkDialog *dialog, const char *log_line);
 std::vector<std::string> folders_in(cstr dir);
 // A file of such a folder; null when it is missing or cannot be read.
 std::shared_ptr<ktl_cfg_t> read_folder_file(cstr folder, cstr name);
+// Changes whenever somebody saves one of its files; empty for a folder that is missing.
+std::string folder_state(cstr folder);
 
 } // namespace ktl

@@ -46,6 +46,7 @@ enum {
     COL_JOB_TEMPL_ID,
     COL_JOB_QUICK_SELECT,
     COL_JOB_QUICK_SELECT_ORG, // as it was read
+    COL_FOLDER_STATE,         // what the operator sees is of this one
     COLUMNS
 };
 
@@ -63,6 +64,7 @@ std::string date_text(std::time_t time) {
 void add_template(TvkJobTemplBrowser *self, const std::string &id) {
     ktl::list_view &list = self->m.list;
     std::string path = gen_path({KTL_ENV->path_job_templates, id});
+    const std::string state_read = ktl::folder_state(path);
     std::shared_ptr<ktl_cfg_t> job = ktl::read_folder_file(path, "job");
     if (!job) {
         list.append({{COL_JOB_TEMPL_NAME, id},
@@ -77,7 +79,8 @@ void add_template(TvkJobTemplBrowser *self, const std::string &id) {
                      {COL_CREAT_TIME,
                       date_text(ktl_cfg_id_get_int(&job->item, cfg_key::job_created, std::time(nullptr)))},
                      {COL_JOB_TEMPL_PATH, path},
-                     {COL_JOB_TEMPL_ID, id}});
+                     {COL_JOB_TEMPL_ID, id},
+                     {COL_FOLDER_STATE, state_read}});
     std::shared_ptr<ktl_cfg_t> local = ktl::read_folder_file(path, "job-local");
     for (int column : {COL_JOB_QUICK_SELECT, COL_JOB_QUICK_SELECT_ORG})
         list.set_flag(row, column,
@@ -123,9 +126,12 @@ void store_changes(TvkJobTemplBrowser *self) {
     for (row_t row : list.rows()) {
         std::string path = list.text(row, COL_JOB_TEMPL_PATH);
         bool is_marked = list.flag(row, COL_JOB_QUICK_SELECT);
+        const bool is_as_seen = ktl::folder_state(path) == list.text(row, COL_FOLDER_STATE);
         if (!path.empty() && is_marked != list.flag(row, COL_JOB_QUICK_SELECT_ORG)
             && tvk_job_update_job_file_quick_select(path, "job-local", is_marked) == 0) {
             list.set_flag(row, COL_JOB_QUICK_SELECT_ORG, is_marked);
+            if (is_as_seen)
+                list.set(row, COL_FOLDER_STATE, ktl::folder_state(path));
             changed = true;
         }
     }
@@ -147,8 +153,17 @@ void remove(TvkJobTemplBrowser *self) {
     std::optional<row_t> row = selected_template(self);
     if (answer != TVK_ANSWER_YES || !row)
         return;
-    std::string path = m.list.text(*row, COL_JOB_TEMPL_PATH);
-    m.removed_id = m.list.text(*row, COL_JOB_TEMPL_ID);
+    std::string path = m.list.text(*row, COL_JOB_TEMPL_PATH), id = m.list.text(*row, COL_JOB_TEMPL_ID);
+    if (const std::string found = ktl::folder_state(path); found != m.list.text(*row, COL_FOLDER_STATE)) {
+        m.list.remove(*row);
+        if (!found.empty())
+            add_template(self, id);
+        tvk_status_msg(GTK_WIDGET(self), icon_get("dlg_info"),
+                       lingo_get_string("job-template-browser",
+                                        "Not removed: somebody else has changed this template meanwhile."));
+        return;
+    }
+    m.removed_id = id;
     bool is_kept = m.removed.clear() && copy_dir(path, m.removed.path(), 0) == 0;
     gtk_widget_set_sensitive(m.undo_button, is_kept);
     if (!is_kept || del_dir(path) != 0)

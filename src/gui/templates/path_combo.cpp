@@ -118,7 +118,8 @@ void browse(GtkWidget *widget) {
         LogPrint(1, "select_path_cb: >%s<\n", folder->c_str());
     else
         LogPrint(1, "select_path_cb: nil\n");
-    activate(widget, folder);
+    if (ktl::may_use_folder(widget, folder))
+        activate(widget, folder);
 }
 
 GtkWidget *new_combo() {

@@ -1,5 +1,6 @@
 #include "gui/templates/view_browser.h"
 
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
@@ -25,18 +26,27 @@ auto &state(GtkWidget *widget) {
     return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_view_browser_get_type(), TvkViewBrowser)->m;
 }
 
+// The installed view that a user's own one has come from and would else look like.
+std::string as_installed(const std::string &info) {
+    return lingo_get_string("view-browser", "As installed") + (info.empty() ? "" : ": " + info);
+}
+
 void add_views(ktl::list_view &list, const std::string &dir) {
+    const std::string &own = KTL_ENV->path_view_custom;
     for (const std::string &name : ktl::folders_in(dir)) {
         if (name.starts_with('.') || name.starts_with("CVS"))
             continue;
-        std::string path = gen_path({dir, name});
-        if (std::shared_ptr<ktl_cfg_t> job = ktl::read_folder_file(path, "job"))
+        const std::string path = gen_path({dir, name});
+        if (std::shared_ptr<ktl_cfg_t> job = ktl::read_folder_file(path, "job")) {
+            const std::string info = ktl_cfg_id_get_str(&job->item, "KTL.ShortInfo", "");
+            const bool has_own = dir != own && tvk_exists(gen_path({own, name}));
             list.append({{COL_VIEW_NAME, ktl_cfg_id_get_str(&job->item, "KTL.Name", "")},
-                         {COL_SHORT_INFO, ktl_cfg_id_get_str(&job->item, "KTL.ShortInfo", "")},
+                         {COL_SHORT_INFO, has_own ? as_installed(info) : info},
                          {COL_VIEW_PATH, path},
-                         {COL_FOLDER, name}});
-        else
-            list.append({{COL_VIEW_NAME, name}, {COL_FOLDER, name}});
+                         {COL_FOLDER, path}});
+        } else {
+            list.append({{COL_VIEW_NAME, name}, {COL_FOLDER, path}});
+        }
     }
 }
 

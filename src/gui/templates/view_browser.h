@@ -12,7 +12,7 @@
 GType tvk_view_browser_get_type();
 GtkWidget *tvk_view_browser_new();
 
-// The one that is selected at first, by its folder's name or its own.
+// The one that is selected at first, by its folder or its name.
 void tvk_view_browser_set_view_name(GtkWidget *widget, cstr view_name);
 // Of the view chosen. One that does not describe itself has no path.
 std::optional<std::string> tvk_view_browser_get_view_name(GtkWidget *widget);

@@ -1,6 +1,7 @@
 #include "gui/toolkit/file_sel.h"
 
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
@@ -137,4 +138,14 @@ bool ktl::may_write_file(GtkWidget *parent, cstr path) {
                            {lingo_get_string("hotkey", "Cancel"), cancel}},
                           cancel)
            == overwrite;
+}
+
+bool ktl::may_use_folder(GtkWidget *parent, cstr folder) {
+    const bool fits = tvk_path_fits_command(folder);
+    if (!fits)
+        tvk_error_box(
+            parent,
+            lingo_get_string(
+                "common", "ERROR: The name of a folder may hold no quotation mark, backslash or line break"));
+    return fits;
 }

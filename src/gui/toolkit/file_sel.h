@@ -31,5 +31,7 @@ namespace ktl {
 
 // True when there is no such file yet, or the operator agrees to replace it. For a caller that asks itself.
 bool may_write_file(GtkWidget *parent, cstr path);
+// False after a message, for a folder whose name the command file of a finalize cannot hold.
+bool may_use_folder(GtkWidget *parent, cstr folder);
 
 } // namespace ktl

@@ -158,6 +158,14 @@ int check_tesseract(GtkWidget *parent, bool mpage) {
     return check_tesseract_options(parent, mpage, KTL_ENV ? std::uint32_t(KTL_ENV->option_tesseract) : 0);
 }
 
+void ktl::tell_changed_meanwhile(gpointer parent, const std::vector<std::string> &theirs) {
+    std::string text =
+        lingo_get_string("common", "Somebody else has changed this meanwhile. It stays as it is now:");
+    for (const std::string &each : theirs)
+        text += "\n\"" + each + '"';
+    tvk_status_msg_box(static_cast<GtkWidget *>(parent), TVK_STATUS_WARNING, text);
+}
+
 GtkWidget *ktl::notice_new(cstr title, const std::vector<GtkWidget *> &lines) {
     GtkWidget *dialog = gtk_dialog_new_with_buttons(title.c_str(), nullptr, GtkDialogFlags(0), GTK_STOCK_OK,
                                                     GTK_RESPONSE_OK, nullptr);

@@ -51,6 +51,9 @@ int check_tesseract(GtkWidget *parent, bool mpage); // with those of the environ
 
 namespace ktl {
 
+// That somebody else has changed this since it was shown, and that it was left so.
+void tell_changed_meanwhile(gpointer parent, const std::vector<std::string> &theirs);
+
 // A titled window with these widgets one below the other and an OK button.
 GtkWidget *notice_new(cstr title, const std::vector<GtkWidget *> &lines);
 void run_notice(GtkWidget *notice, GtkWidget *parent); // waits, and destroys it

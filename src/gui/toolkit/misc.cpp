@@ -153,6 +153,13 @@ GtkWidget *ktl::link_button(cstr uri, cstr label) {
     return gtk_link_button_new_with_label(uri.c_str(), label.c_str());
 }
 
+void ktl::take_typed_number(GtkWidget *parent) {
+    if (GtkWindow *window = window_of(parent))
+        if (GtkWidget *focus = gtk_window_get_focus(window);
+            GTK_IS_SPIN_BUTTON(focus) && gtk_widget_is_ancestor(focus, parent))
+            gtk_spin_button_update(GTK_SPIN_BUTTON(focus));
+}
+
 std::string ktl::line_in(GtkWidget *entry) {
     std::string text = gtk_entry_get_text(GTK_ENTRY(entry));
     std::erase(text, '\r');

@@ -35,6 +35,9 @@ void set_decorations(GtkWidget *window, GdkWMDecoration decorations);
 int run_gtk_dialog(GtkWidget *dialog, GtkWidget *parent);
 // Opens the address as glade_util_url_show does.
 GtkWidget *link_button(cstr uri, cstr label);
+// A spin button takes what was typed only when it is left, and a key does its work without that: call this
+// before the value of one within `parent` counts.
+void take_typed_number(GtkWidget *parent);
 // What was typed into a field, or pasted, for names and values: tabs and line breaks become blanks, and none
 // at its end.
 std::string line_in(GtkWidget *entry);

@@ -1,9 +1,11 @@
 // Work on files that the operator has to wait for.
 #pragma once
 
+#include "base/core/cstr.h"
 #include "base/process/aside.h"
 
 #include <functional>
+#include <gtk/gtk.h>
 
 namespace ktl {
 
@@ -13,6 +15,10 @@ void run_beside_main_loop(const std::function<void()> &work);
 
 // Waits in the same way; false when `limit` is over first.
 bool wait_beside_main_loop(const std::function<bool()> &done, std::chrono::milliseconds limit);
+
+// Waits as long as the operator lets it: a box over the window of `parent` shows `text` and offers to cancel.
+// False when he did.
+bool wait_with_box(GtkWidget *parent, cstr text, const std::function<bool()> &done);
 
 // For a look at a share, whose server may not answer: there is no result then after a few seconds. `work`
 // has to own all that it uses.

@@ -5,6 +5,7 @@
 #include "gui/toolkit/misc.h"
 
 #include <algorithm>
+#include <cmath>
 
 G_DEFINE_TYPE(TvkStatusLine, tvk_status_line, GTK_TYPE_FRAME)
 
@@ -25,6 +26,24 @@ constexpr struct {
     {&ktl_env_t::fg_color_error, &ktl_env_t::bg_color_error},
 };
 
+double brightness(const GdkColor &color) {
+    auto part = [](double value) { return value / 65535 * value / 65535; };
+    return 0.21 * part(color.red) + 0.72 * part(color.green) + 0.07 * part(color.blue);
+}
+
+// Black on a dark or strong colour, such as pure red, is hard to read: there the text is white, and the
+// colour as dark as that needs.
+void make_readable(GdkColor &fg, GdkColor &bg) {
+    constexpr double dark = 0.3, dark_enough = 0.15;
+    const double is = brightness(bg);
+    if (is >= dark)
+        return;
+    fg = {0, 65535, 65535, 65535};
+    if (is > dark_enough)
+        for (guint16 *part : {&bg.red, &bg.green, &bg.blue})
+            *part = guint16(*part * std::sqrt(dark_enough / is));
+}
+
 void set_colors(TvkStatusLine *self, int level) {
     auto modify = [&m = self->m](const GdkColor *fg, const GdkColor *bg) {
         gtk_widget_modify_fg(m.label, GTK_STATE_NORMAL, fg);
@@ -35,7 +54,8 @@ void set_colors(TvkStatusLine *self, int level) {
     } else if (KTL_ENV && level >= STATUS_LINE_READY && level <= STATUS_LINE_FATAL) {
         auto to_gdk = [](ktl::rgb color) { return GdkColor{0, color.red, color.green, color.blue}; };
         const auto &colors = level_colors[level - STATUS_LINE_READY];
-        const GdkColor fg = to_gdk(KTL_ENV->*colors.fg), bg = to_gdk(KTL_ENV->*colors.bg);
+        GdkColor fg = to_gdk(KTL_ENV->*colors.fg), bg = to_gdk(KTL_ENV->*colors.bg);
+        make_readable(fg, bg);
         modify(&fg, &bg);
     }
 }

@@ -8,6 +8,7 @@
 #include "common/shared_files.h"
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/modes_check.h"
+#include "gui/signals/signal_hotkey_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/widget.h"
 #include "gui/users/login.h"
@@ -56,13 +57,15 @@ bool is_switched_off(const script_signal_call_t &call) {
 }
 
 void log_out() {
+    // Or they would go on behind the login.
+    ktl_script_signal_send("signal-batch-stop");
+    signal_hotkey_stop_others();
     modes_set_mode(0);
     modes_set_user("None");
     ktl_script_signal_send("signal-script-user-changed");
     ktl_script_signal_send("signal-ktl-login");
 }
 
-// Writes nothing but his hash: everything else of the list may have changed while he typed.
 void change_own_password(GtkWidget *parent) {
     const std::string &list = KTL_ENV->file_dst_user_list;
     const auto file = ktl_cfg_open_read(list);
@@ -77,17 +80,17 @@ void change_own_password(GtkWidget *parent) {
         tvk_user_edit_run(parent, TVK_USER_EDIT_PASSWD, *own, false, [](auto &) { return nullptr; });
     if (!edited || edited->passwd == own->passwd)
         return;
-    bool is_listed = true;
+    bool is_changed = false;
     const int error = ktl::update_shared_cfg([&](int mode) {
         std::shared_ptr<ktl_cfg_t> fresh = ktl_cfg_new(list, mode);
-        ktl_cfg_handle_t item =
-            ktl_cfg_search_child(ktl_cfg_search_item(&fresh->item, "UserList"), own->name);
-        is_listed = item && ktl_cfg_id_set_str(item, "passwd", edited->passwd) == 0;
+        is_changed = !fresh->error && user_file_change(*fresh, *own, edited);
         return fresh;
     });
-    if (error || !is_listed)
+    if (error)
         tvk_error_box(window.get(),
                       lingo_get_string("user-list", "The file could not be saved:") + ("\n" + list));
+    else if (!is_changed)
+        ktl::tell_changed_meanwhile(window.get(), {own->name});
 }
 
 void manage_users(const script_signal_call_t &call) {

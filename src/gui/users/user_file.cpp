@@ -4,6 +4,7 @@
 #include "base/files/misc_io.h"
 #include "base/formats/ktl_crypt.h"
 #include "base/text/lingo.h"
+#include "common/shared_files.h"
 
 #include <algorithm>
 #include <unistd.h>
@@ -51,10 +52,38 @@ void user_file_remove(ktl_cfg_t &file, cstr name) {
         item->deleted = 1;
 }
 
+bool user_file_change(ktl_cfg_t &file, const std::optional<user_t> &shown,
+                      const std::optional<user_t> &changed) {
+    const std::string &name = (shown ? shown : changed)->name;
+    std::optional<user_t> now;
+    for (const user_t &user : user_file_read(file, {.enabled = 0}))
+        if (user.name == name)
+            now = user;
+    if (!shown || !changed) {
+        if (!ktl::change_shown(now, shown, changed))
+            return false;
+    } else if (!now || now->passwd != shown->passwd // another password may mean another person of that name
+               || !ktl::change_shown(now->mode, shown->mode, changed->mode)) {
+        return false;
+    } else {
+        ktl::change_shown(now->enabled, shown->enabled, changed->enabled);
+        now->passwd = changed->passwd;
+    }
+    if (now)
+        user_file_put(file, *now);
+    else
+        user_file_remove(file, name);
+    return true;
+}
+
 std::vector<user_t> user_file_login_candidates(cstr path) {
     LogPrint(1, "tvk_login_set_file: >%s<\n", path.c_str());
     if (!tvk_exists(path))
         create_with_supervisor(path);
+    return user_file_enabled(path);
+}
+
+std::vector<user_t> user_file_enabled(cstr path) {
     auto file = ktl_cfg_open_read(path);
     // Of a user who was read in part the password could be missing.
     if (!file || file->error) {

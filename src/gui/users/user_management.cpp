@@ -14,6 +14,7 @@
 #include "gui/users/user_edit.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -21,7 +22,8 @@ namespace {
 // then.
 class edited_file {
 public:
-    using edit = std::function<void(ktl_cfg_t &file)>;
+    // False when somebody else has changed the same since it was shown.
+    using edit = std::function<bool(ktl_cfg_t &file)>;
 
     // When it cannot be read whole or may not be changed, it is empty after a message, and so is its page.
     void open(TvkDialog *dialog, cstr src, cstr dst) {
@@ -41,23 +43,27 @@ public:
     explicit operator bool() const { return bool(shown_); }
     ktl_cfg_t &shown() const { return *shown_; }
 
-    void change(const edit &made) {
+    // `what` is the name of what is changed.
+    void change(cstr what, const edit &made) {
         made(*shown_);
-        edits_.push_back(made);
+        edits_.emplace_back(what.str(), made);
     }
 
     // False after a message. `problem` tells the operator why the file must not become like this, if
-    // anything.
-    bool save(const std::function<const char *(ktl_cfg_t &file)> &problem = {}) {
+    // anything. `fill` shows what it says now.
+    bool save(const std::function<void()> &fill,
+              const std::function<const char *(ktl_cfg_t &file)> &problem = {}) {
         if (!shown_)
             return true;
         const char *refusal = nullptr;
+        std::set<std::string> left_out;
         std::shared_ptr<ktl_cfg_t> fresh;
         const int error = ktl::update_shared_cfg([&](int mode) {
             fresh = open_(mode);
-            for (const edit &made : edits_)
-                if (!fresh->error)
-                    made(*fresh);
+            left_out.clear();
+            for (const auto &[what, made] : edits_)
+                if (!fresh->error && (left_out.contains(what) || !made(*fresh)))
+                    left_out.insert(what);
             refusal = problem && !fresh->error ? problem(*fresh) : nullptr;
             return refusal ? open_(0) : fresh;
         });
@@ -71,6 +77,9 @@ public:
         fresh = nullptr; // with its lock
         shown_ = open_(0);
         edits_.clear();
+        fill();
+        if (!left_out.empty())
+            ktl::tell_changed_meanwhile(dialog_, {left_out.begin(), left_out.end()});
         return true;
     }
 
@@ -79,7 +88,7 @@ private:
     std::string path_;
     std::function<std::shared_ptr<ktl_cfg_t>(int mode)> open_;
     std::shared_ptr<ktl_cfg_t> shown_;
-    std::vector<edit> edits_;
+    std::vector<std::pair<std::string, edit>> edits_;
 };
 
 // A row for each function, with a check box for each group.
@@ -106,9 +115,7 @@ public:
     }
 
     bool save() {
-        const bool saved = file.save();
-        fill();
-        return saved;
+        return file.save([this] { fill(); });
     }
 
 private:
@@ -136,15 +143,15 @@ private:
     void toggled(TvkDialog *dialog, ktl::list_view::row at, int bit) {
         if (bit == MODES_STORAGE_SUPERVISOR) // only shown
             return list_.set_flag(at, FIRST_GROUP + bit, !list_.flag(at, FIRST_GROUP + bit));
-        file.change(
-            [name = list_.text(at, NAME), bit, on = list_.flag(at, FIRST_GROUP + bit)](ktl_cfg_t &rights) {
-                ktl_cfg_handle_t right =
-                    ktl_cfg_search_child(ktl_cfg_search_item(&rights.item, "UserMode"), name);
-                if (!right)
-                    return;
-                const std::uint32_t others = ktl_cfg_id_get_uint(right, "mask", 1) & ~(1U << bit);
-                ktl_cfg_id_set_uint(right, "mask", others | std::uint32_t(on) << bit);
-            });
+        const std::string name = list_.text(at, NAME);
+        file.change(name, [name, bit, on = list_.flag(at, FIRST_GROUP + bit)](ktl_cfg_t &rights) {
+            ktl_cfg_handle_t right =
+                ktl_cfg_search_child(ktl_cfg_search_item(&rights.item, "UserMode"), name);
+            if (!right)
+                return false;
+            const std::uint32_t others = ktl_cfg_id_get_uint(right, "mask", 1) & ~(1U << bit);
+            return ktl_cfg_id_set_uint(right, "mask", others | std::uint32_t(on) << bit) == 0;
+        });
         tvk_dialog_set_changed(dialog, true);
     }
 
@@ -167,7 +174,6 @@ public:
         list.on_activation([this] { edit(TVK_USER_EDIT_USER); });
         check_enable_ =
             gtk_check_button_new_with_label(lingo_get_string("user-list", "Enable User Management"));
-        gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), is_managed());
         gtk_widget_set_sensitive(check_enable_, bool(file) && by_supervisor_);
         ktl::connect(check_enable_, "toggled", dialog, [this] { switch_management(); });
         fill();
@@ -186,11 +192,10 @@ public:
     }
 
     void remove() {
-        std::optional<user_t> user = selected();
+        const std::optional<user_t> user = selected();
         if (!user || !by_supervisor_)
             return;
-        user->enabled = 0;
-        if (const char *problem = lock_out(*user))
+        if (const char *problem = lock_out({.name = user->name, .enabled = 0}))
             return tvk_error_box(dialog_, problem);
         constexpr int yes = 5, no = 6;
         const std::string word = lingo_get_string("common", "Delete");
@@ -199,19 +204,18 @@ public:
                            {{word, yes}, {lingo_get_string("common", "Cancel"), no}}, no)
             != yes)
             return;
-        file.change([name = user->name](ktl_cfg_t &users) { user_file_remove(users, name); });
-        changed();
+        change(user, std::nullopt);
     }
 
     // Somebody else may have taken away the supervisor that this window counted on.
     bool save() {
-        const bool saved = file.save([](ktl_cfg_t &users) {
-            const bool can_manage = has_enabled_supervisor(users_in(users));
-            return can_manage || !ktl_cfg_id_get_int(&users.item, "UserList.enable", 0) ? nullptr
-                                                                                        : needs_supervisor();
-        });
-        fill();
-        return saved;
+        return file.save([this] { fill(); },
+                         [](ktl_cfg_t &users) {
+                             const bool can_manage = has_enabled_supervisor(users_in(users));
+                             return can_manage || !ktl_cfg_id_get_int(&users.item, "UserList.enable", 0)
+                                        ? nullptr
+                                        : needs_supervisor();
+                         });
     }
 
     ktl::list_view list;
@@ -239,9 +243,14 @@ private:
                          {GROUP, user_group_text(user.mode)},
                          {STATUS, user.enabled ? lingo_get_string("common", "Enabled")
                                                : lingo_get_string("common", "Disbled")}});
+        gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), is_managed());
     }
 
-    void changed() {
+    void change(const std::optional<user_t> &shown, const std::optional<user_t> &changed) {
+        if (shown == changed)
+            return;
+        file.change((shown ? shown : changed)->name,
+                    [=](ktl_cfg_t &users) { return user_file_change(users, shown, changed); });
         tvk_dialog_set_changed(dialog_, true);
         fill();
     }
@@ -268,8 +277,7 @@ private:
             return is_taken ? lingo_get_string("user-edit", "This name is taken") : lock_out(typed);
         };
         if (auto edited = tvk_user_edit_run(GTK_WIDGET(dialog_), policy, user, by_supervisor_, problem)) {
-            file.change([user = *edited](ktl_cfg_t &users) { user_file_put(users, user); });
-            changed();
+            change(policy == TVK_USER_EDIT_NEW ? std::nullopt : std::optional(user), edited);
             if (auto at = list.find(NAME, edited->name))
                 list.select(*at);
         }
@@ -283,7 +291,9 @@ private:
             gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), FALSE);
             return tvk_error_box(dialog_, needs_supervisor());
         }
-        file.change([on](ktl_cfg_t &users) { ktl_cfg_id_set_int(&users.item, "UserList.enable", on); });
+        file.change("", [on](ktl_cfg_t &users) {
+            return ktl_cfg_id_set_int(&users.item, "UserList.enable", on) == 0;
+        });
         modes_set_enable_modes(on);
         LogPrint(1, "enable_user_list_toggled_cb: enable=%d\n", on);
         tvk_dialog_set_changed(dialog_, true);

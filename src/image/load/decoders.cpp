@@ -16,18 +16,17 @@
 
 #include <jerror.h> // needs the types of jpeglib.h
 
-namespace {
-
-using byte = std::uint8_t;
-using color = std::array<byte, 3>;
-using row_reader = std::function<bool(byte *row, int y)>;
-
-// Twice a sheet of A0 at 600 dpi.
 bool is_page_size(std::int64_t width, std::int64_t height) {
     constexpr std::int64_t longest_side = 200'000, most_pixels = 1'200'000'000;
     return width > 0 && height > 0 && width <= longest_side && height <= longest_side
            && width * height <= most_pixels;
 }
+
+namespace {
+
+using byte = std::uint8_t;
+using color = std::array<byte, 3>;
+using row_reader = std::function<bool(byte *row, int y)>;
 
 decoded_t failure(int error) {
     return {.error = error};

@@ -33,6 +33,9 @@ struct decoded_t {
     bool ends_early = false;   // JPEG data that is cut short: the rest of the image is grey
 };
 
+// What they decode: up to twice a sheet of A0 at 600 dpi.
+bool is_page_size(std::int64_t width, std::int64_t height);
+
 // Each tests `stop` after every row. Streams stand at the start of their file.
 
 // With `least_width` it comes at a half, a quarter or an eighth of its size, as long as it stays that wide.

@@ -86,16 +86,17 @@ constexpr numbering_order numbering_orders[] = {
     {"__numbering_order_magazine_duplex__", "splitting:auto+duplex:on",
      "  page_number = magazine_duplex(image_pos, images, numbering_offset);\n"},
     {"__numbering_order_newspaper__", "splitting:off+duplex:off",
-     "  __iTmp__ = images / 2;\n"
-     "  if(image_pos < __iTmp__) page_number = (image_pos*2) + 1;\n"
-     "  else page_number = (image_pos + 1 - __iTmp__) * 2;\n"},
+     "  __iTmp__ = (images + 1) / 2;\n"
+     "  if(image_pos < __iTmp__) page_number = (image_pos*2) + numbering_offset;\n"
+     "  else page_number = (image_pos - __iTmp__) * 2 + numbering_offset + 1;\n"},
     {"__numbering_order_newspaper_duplex__", "splitting:off+duplex:on",
-     "  if(image_pos % 2) page_number = image_pos;\n"
-     "  else page_number = image_pos + 2;\n"},
+     "  if(image_pos % 2) page_number = image_pos + numbering_offset - 1;\n"
+     "  else if(image_pos + 1 < images) page_number = image_pos + numbering_offset + 1;\n"
+     "  else page_number = image_pos + numbering_offset;\n"},
     {"__numbering_order_bookcradle_odd__", "splitting:off",
-     "  __iTmp__ = images / 2;\n"
-     "  if(image_pos < __iTmp__) page_number = (image_pos*2) + 1;\n"
-     "  else page_number = images - ((image_pos - __iTmp__) * 2);\n"}};
+     "  __iTmp__ = (images + 1) / 2;\n"
+     "  if(image_pos < __iTmp__) page_number = (image_pos*2) + numbering_offset;\n"
+     "  else page_number = (images - image_pos) * 2 + numbering_offset - 1;\n"}};
 
 const numbering_order *find_order(cstr name) {
     for (const numbering_order &order : numbering_orders)

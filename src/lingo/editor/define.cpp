@@ -4,10 +4,12 @@
 #include "base/core/log.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/tvk_popup.h"
 #include "gui/toolkit/widget.h"
 
+#include <algorithm>
 #include <gdk/gdkkeysyms.h>
 
 namespace {
@@ -56,6 +58,8 @@ public:
         gtk_widget_show_all(gtk_bin_get_child(GTK_BIN(window_.get())));
         loop_.run(window_.get(), parent, 0);
         gtk_widget_destroy(window_.get());
+        keep_names_apart(parent);
+        rename_texts();
         for (std::size_t i = 0; i < names_.size(); i++) {
             lingo_t &language = source_.languages[i];
             language.language = names_[i].language;
@@ -69,6 +73,34 @@ public:
     }
 
 private:
+    // Two languages of one name would share their texts.
+    void keep_names_apart(GtkWidget *parent) {
+        for (std::size_t i = 0; i < names_.size(); i++) {
+            const std::string &old = source_.languages[i].language, name = names_[i].language;
+            if (name.empty() || name == old || std::ranges::count(names_, name, &lingo_t::language) < 2)
+                continue;
+            names_[i].language = old;
+            tvk_status_msg(parent, nullptr,
+                           lingo_get_string("define", "There is a language of this name:") + (' ' + name));
+        }
+    }
+
+    void rename_texts() {
+        auto rename = [this](std::string &name) {
+            const auto old = std::ranges::find(source_.languages, name, &lingo_t::language);
+            if (old == source_.languages.end())
+                return;
+            if (const auto &now = names_[std::size_t(old - source_.languages.begin())].language; !now.empty())
+                name = now;
+        };
+        rename(source_.default_language);
+        for (edit_t &group : source_.groups)
+            for (item_t &item : group.items)
+                for (std::vector<lingo_entry_t> *entries : {&item.languages, &item.comments})
+                    for (lingo_entry_t &entry : *entries)
+                        rename(entry.language);
+    }
+
     GtkWidget *button(const char *label, std::function<void()> clicked) {
         GtkWidget *widget = gtk_button_new_with_label(label);
         ktl::set_min_width(widget, 100);

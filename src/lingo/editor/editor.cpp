@@ -217,6 +217,7 @@ bool lingo_window::load(const std::string &file) {
     gtk_image_clear(GTK_IMAGE(screen_shot_));
     file_ = file;
     lingo_global.source_dir = tvk_split_path(file).value_or("");
+    stored_at_ = file_time();
     source_ = lingo_read_file(file);
     changed_ = false;
     show_file();
@@ -224,6 +225,7 @@ bool lingo_window::load(const std::string &file) {
         return false;
     table_ = tvk_tab_edit_new(*source_, {accelerators_.get(), [this] { changed_ = true; },
                                          [this](const std::string &group) { show_screen_shot(group); }});
+    stored_ = *source_; // now without the marks of earlier changes
     pack(edit_box_, {grow(table_.get())});
     if (gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(untranslated_button_)))
         tvk_tab_edit_empty(table_.get(), true);

@@ -5,6 +5,8 @@
 #include "gui/toolkit/widget.h"
 #include "lingo/settings.h"
 
+#include <filesystem>
+
 namespace ktl {
 
 class lingo_window {
@@ -46,12 +48,15 @@ private:
     bool begin_command();
     bool may_discard();
     void write(const std::string &file);
+    std::filesystem::file_time_type file_time() const;
     void tell(cstr text);
     void tell(cstr status, cstr text);
 
     lingo_ini_t ini_{"lingo.lingo-ini"};
     std::string file_;
     std::unique_ptr<lingo_source_t> source_;
+    lingo_source_t stored_; // as the file was when it was read or written last, at this time
+    std::filesystem::file_time_type stored_at_;
     bool changed_ = false;
 
     ref<GtkAccelGroup> accelerators_ = ref<GtkAccelGroup>::adopt(gtk_accel_group_new());

@@ -48,10 +48,31 @@ void lingo_window::open() {
     }
 }
 
+std::filesystem::file_time_type lingo_window::file_time() const {
+    std::error_code missing;
+    return std::filesystem::last_write_time(file_, missing);
+}
+
 void lingo_window::write(const std::string &file) {
-    if (lingo_write_file(file, *source_) != 0)
+    // Others who translate may have saved the file meanwhile.
+    const bool is_own = file == file_;
+    const auto theirs = is_own && file_time() != stored_at_ ? lingo_read_file(file) : nullptr;
+    if (theirs)
+        if (const auto texts = lingo_repeat_changes(stored_, *source_, *theirs); !texts.empty())
+            return ktl::tell_changed_meanwhile(widget(), texts);
+    if (lingo_write_file(file, theirs ? *theirs : *source_) != 0)
         return tell(lingo_get_string("status", "Error write file"));
     changed_ = false;
+    if (theirs) {
+        load(file);
+        return tell(lingo_get_string("status",
+                                     "Somebody else has saved this file meanwhile. It now holds the "
+                                     "changes of both."));
+    }
+    if (is_own) {
+        stored_ = *source_;
+        stored_at_ = file_time();
+    }
     tell(lingo_get_string("status", "Write file successfull"));
 }
 

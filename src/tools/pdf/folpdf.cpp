@@ -115,7 +115,7 @@ bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int
         std::printf("folpdf: ERROR: output is an input >%s<\n", image.c_str());
         return false;
     }
-    int dpi = 0;
+    resolution_t dpi;
     if (run.compr || run.resample) {
         std::printf("folpdf: compr=%d resample=%d >%s<\n", run.compr, run.resample, image.c_str());
         std::string converted = run.new_temporary("compr.tmp");

@@ -23,9 +23,9 @@ struct folpdf_compr_t {
     int format; // of the image
     std::string output;
     bool compress;
-    int resample;     // dots per inch; 0 to keep the image's
-    int density;      // of the scanned image
-    resolution_t own; // what its file says, where that can be trusted
+    int resample;         // dots per inch; 0 to keep the image's
+    resolution_t density; // of the scanned image
+    resolution_t own;     // what its file says, where that can be trusted
 };
 
 enum class content { bitonal, grey, colour };
@@ -74,8 +74,10 @@ std::vector<std::string> resampling(const folpdf_compr_t &job) {
     if (!job.resample)
         return {};
     std::string dpi = std::to_string(job.resample);
-    if (!job.own && job.format != IMG_TYPE_PDF)
-        return {"-density", std::to_string(job.density), "-resample", dpi};
+    if (!job.own && job.format != IMG_TYPE_PDF) {
+        const auto [x, y, in_centimetres] = job.density.otherwise(usual_dpi);
+        return {"-density", std::to_string(x) + (x == y ? "" : "x" + std::to_string(y)), "-resample", dpi};
+    }
     if (job.own.per_centimetre)
         return {"-units", "PixelsPerInch", "-resample", dpi};
     return {"-resample", dpi};
@@ -200,6 +202,7 @@ int do_png_compr(folpdf_compr_t &job) {
         std::printf("png_compr: ERROR create read struct >%s<\n", job.image.c_str());
         return FOLPDF_COMPR_UNREADABLE;
     }
+    job.density = job.density.otherwise({png.dpi_x, png.dpi_y});
     switch (png.color_type) {
     case PNG_COLOR_TYPE_GRAY:
     case PNG_COLOR_TYPE_PALETTE:
@@ -259,7 +262,8 @@ constexpr struct {
 
 } // namespace
 
-int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress, int resample, int &dpi) {
+int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress, int resample,
+                 resolution_t &dpi) {
     if (!compress && !resample)
         return FOLPDF_COMPR_KEEP;
     tvk_unlink(output);
@@ -273,7 +277,7 @@ int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress,
                        .output = output.str(),
                        .compress = compress != 0,
                        .resample = resample,
-                       .density = resolution_of_info(info, "image_dpi", "image_ppi").otherwise(usual_dpi).x};
+                       .density = resolution_of_info(info, "image_dpi", "image_ppi")};
     for (const auto &[format, found, convert] : formats)
         if (format == job.format) {
             std::printf("folpdf_compr: %s >%s<\n", found, job.image.c_str());
@@ -285,7 +289,7 @@ int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress,
                 return FOLPDF_COMPR_KEEP;
             }
             if (!job.own && format != IMG_TYPE_PDF) // the program writes none then, or the old one
-                dpi = resample ? resample : job.density;
+                dpi = resample ? resolution_t(resample) : job.density.otherwise(usual_dpi);
             return result;
         }
     std::printf("folpdf_compr: image type none %d >%s<\n", job.format, job.image.c_str());

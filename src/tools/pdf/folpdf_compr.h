@@ -1,7 +1,7 @@
 // Recompresses or resamples page images through ImageMagick's convert.
 #pragma once
 
-#include "base/core/cstr.h"
+#include "tools/readers/resolution.h"
 
 enum : int {
     FOLPDF_COMPR_KEEP = 1,      // the image stays as it is, also when the conversion failed
@@ -13,4 +13,4 @@ enum : int {
 // `info` is the page's info file. A resolution of 0 keeps the image's. `dpi` becomes that of the output when
 // its file cannot be relied on to tell it.
 [[nodiscard]] int folpdf_compr(cstr program, cstr image, cstr output, cstr info, int compress, int resample,
-                               int &dpi);
+                               resolution_t &dpi);

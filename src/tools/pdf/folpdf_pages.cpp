@@ -63,7 +63,8 @@ resolution_t page_file_t::resolution(const resolution_t &own) const {
     return known ? known : resolution_of_info(info).otherwise(usual_dpi);
 }
 
-bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info, int dpi) {
+bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info,
+                     const resolution_t &dpi) {
     page_file_t page{image, info, tvk_read_img_format(image), dpi};
     for (const auto &reader : readers)
         if (reader.format == page.format) {

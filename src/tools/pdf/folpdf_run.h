@@ -3,6 +3,7 @@
 
 #include "folpdf/folpdf.h"
 #include "tools/pdf/pdf_output.h"
+#include "tools/readers/resolution.h"
 
 #include <memory>
 #include <string>
@@ -79,13 +80,13 @@ void skvpdfcopy_meta_information(folpdf_t *pdf, const folpdf_par_t &par);
 void folpdf_repeat_packet(folpdf_t *pdf, std::string_view packet);
 
 // Adds one page. False, with a message, when it cannot be in the document whole. `dpi` is the image's
-// resolution; 0 when the files tell it.
+// resolution where the files do not tell it.
 [[nodiscard]] bool folpdf_add_page(folpdf_run_t &run, const std::string &image, const std::string &info,
-                                   int dpi);
+                                   const resolution_t &dpi);
 
 // Reads the configuration files of the signers; at most one of them is active then. False, with a message,
 // when one cannot be read.
 [[nodiscard]] bool folpdf_read_signers(folpdf_run_t &run);
-// Signs the finished document `unsigned_pdf` into the output. Without a failure, which has been reported,
-// only the signed one is left.
+// Signs the finished document `unsigned_pdf` into the output; only the signed one is left, or after a
+// failure, which has been reported, none.
 [[nodiscard]] bool folpdf_sign(const folpdf_run_t &run, const std::string &unsigned_pdf);

@@ -2,8 +2,10 @@
 #include "base/files/path.h"
 #include "base/process/child.h"
 #include "cfg/ktl_cfg.h"
+#include "image/whole_file.h"
 #include "tools/pdf/folpdf_run.h"
 
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <string_view>
@@ -55,7 +57,7 @@ bool run_signer(const char *name, const std::vector<std::string> &command, std::
             std::printf("print_argv >%s<\n", command[i].c_str());
     std::string output, errors;
     auto result = ktl::run_child(command, [&](std::string_view bytes, ktl::child_stream from) {
-        (from == ktl::child_stream::output ? output : errors) += bytes;
+        ktl::keep_last_lines(from == ktl::child_stream::output ? output : errors, bytes);
     });
     print_lines("child_out_watch: ", secret ? masked(output, command[secret]) : output);
     print_lines("child_err_watch:", secret ? masked(errors, command[secret]) : errors);
@@ -77,6 +79,10 @@ bool check_signed(const char *name, const std::string &unsigned_pdf, const std::
         std::printf("folpdf: ERROR stat tmpfile or outfile\n");
     else if (after.st_size <= before.st_size)
         std::printf("folpdf: ERROR outfile <= tmpfile\n");
+    else if (const int pages = pages_of_pdf(outfile); pages && pages < pages_of_pdf(unsigned_pdf))
+        std::printf("folpdf: ERROR %d of %d pages are signed\n", pages, pages_of_pdf(unsigned_pdf));
+    else if (!is_whole_file(outfile))
+        std::printf("folpdf: ERROR outfile is cut short\n");
     else
         return true;
     return false;
@@ -123,8 +129,10 @@ bool sign_with_jsign_pdf(const signer_t &signer, const std::string &unsigned_pdf
     add(command, {"--out-suffix", ".", "--visible-signature"});
     std::string signed_pdf = unsigned_pdf + "..pdf";
     tvk_unlink(signed_pdf); // of an earlier run
-    if (!run_signer("jsign pdf", command, secret))
+    if (!run_signer("jsign pdf", command, secret)) {
+        tvk_unlink(signed_pdf);
         return false;
+    }
     std::printf("folpdf: rename >%s< to >%s<\n", unsigned_pdf.c_str(), outfile.c_str());
     if (tvk_rename(signed_pdf, outfile) != 0) {
         std::printf("folpdf: ERROR rename\n");
@@ -147,8 +155,12 @@ bool folpdf_read_signers(folpdf_run_t &run) {
 bool folpdf_sign(const folpdf_run_t &run, const std::string &unsigned_pdf) {
     std::string source = tvk_path_to_unix(unsigned_pdf), outfile = tvk_path_to_unix(run.outfile);
     tvk_unlink(outfile); // an older one must not pass for the new one
+    // Whoever ends this program ends the signer too; then there are files to remove.
+    std::signal(SIGTERM, SIG_IGN);
     bool is_signed = run.jsign_pdf.active ? sign_with_jsign_pdf(run.jsign_pdf, source, outfile)
                                           : sign_with_portable_signer(run.portable_signer, source, outfile);
-    tvk_unlink(is_signed ? source : outfile);
+    tvk_unlink(source);
+    if (!is_signed)
+        tvk_unlink(outfile);
     return is_signed;
 }

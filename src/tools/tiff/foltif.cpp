@@ -258,7 +258,7 @@ bool copy_input(foltif_t &run, const std::string &name, TIFF *out) {
 void join(foltif_t &run, std::span<const std::string> inputs, const std::string &target) {
     create_folder_of(target);
     std::printf("foltif: open dst file >%s<\n", target.c_str());
-    tiff_output out(target, run.open_mode);
+    tiff_output out(target, run.open_mode, 0666, run.capture_path.empty() ? "" : run.capture_path + "/tmp");
     if (!out.tiff()) {
         std::printf("foltif: Error(-2) open  >%s<\n", target.c_str());
         throw exit_status{2};

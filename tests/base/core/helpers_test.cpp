@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <pty.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -51,25 +52,81 @@ TEST(Child, FailsAlsoWhereEndedChildrenAreIgnored) {
     EXPECT_EQ(run_child({"false"}).status, 1);
 }
 
-TEST(Child, DoesNotWaitForWhatTheProgramLeftRunning) {
-    auto start = std::chrono::steady_clock::now();
-    EXPECT_TRUE(run_child({"sh", "-c", "sleep 30 & exit 0"}).ok());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+TEST(Child, RunsAScriptThatNamesNoShell) {
+    temp_dir dir;
+    write_file(dir / "script", "exit $#");
+    ::chmod((dir / "script").c_str(), 0700);
+    EXPECT_EQ(run_child({dir / "script", "a b", "c"}).status, 2);
 }
 
-TEST(Child, StopsWithEverythingThatItStarted) {
-    temp_dir dir;
+TEST(Child, CannotAskOnTheTerminal) {
+    int terminal = -1;
+    const pid_t program = ::forkpty(&terminal, nullptr, nullptr, nullptr);
+    if (program == 0)
+        ::_exit(run_child({"sh", "-c", "read answer </dev/tty"}).status);
+    int status = 0;
+    ASSERT_EQ(::waitpid(program, &status, 0), program);
+    EXPECT_EQ(WEXITSTATUS(status), 2);
+    ::close(terminal);
+}
+
+// What a call leaves running: deaf to SIGTERM, and in a session of its own.
+class LeftRunning : public testing::Test {
+protected:
+    ~LeftRunning() {
+        if (runs())
+            ::kill(pid(), SIGKILL);
+    }
+    pid_t pid() const { return std::stoi(read_file(file_)); }
+    bool runs() const { // an ended one that nobody has waited for has no program
+        return std::filesystem::exists(file_)
+               && std::filesystem::exists("/proc/" + std::to_string(pid()) + "/exe");
+    }
+
+    const temp_dir dir_;
+    const std::string file_ = dir_ / "pid";
+    std::vector<std::string> call(const std::string &end) const {
+        return {"sh", "-c",
+                "setsid sh -c 'trap \"\" TERM; echo $$ >" + file_
+                    + "; while :; do sleep 0.1; done' & until test -e " + file_ + "; do sleep 0.01; done; "
+                    + end};
+    }
+};
+
+TEST_F(LeftRunning, GoesOnAfterACallThatEndedWell) {
+    EXPECT_TRUE(run_child(call("exit 0")).ok());
+    EXPECT_TRUE(runs());
+}
+
+TEST_F(LeftRunning, EndsWithACallThatFailed) {
+    EXPECT_EQ(run_child(call("exit 3")).status, 3);
+    EXPECT_FALSE(runs());
+}
+
+TEST_F(LeftRunning, EndsWithACallThatIsStopped) {
     stop_flag stop;
     std::jthread stopper([&] {
-        while (!std::filesystem::exists(dir / "ready"))
+        while (!runs())
             std::this_thread::yield();
         stop.set();
     });
-    // Deaf to SIGTERM, so only the second signal ends it.
-    child_result result = run_child(
-        {"sh", "-c", "trap '' TERM; touch " + dir / "ready" + "; while :; do sleep 0.1; done"}, {}, &stop);
+    const child_result result = run_child(call("sleep 100"), {}, &stop);
     EXPECT_TRUE(result.stopped);
-    EXPECT_EQ(result.status, 128 + SIGKILL);
+    EXPECT_EQ(result.status, 128 + SIGTERM);
+    EXPECT_FALSE(runs());
+}
+
+TEST_F(LeftRunning, EndsWithAProgramThatIsKilled) {
+    const pid_t program = ::fork();
+    if (program == 0)
+        ::_exit(run_child(call("sleep 100")).status);
+    while (!runs())
+        std::this_thread::yield();
+    ::kill(program, SIGKILL);
+    ::waitpid(program, nullptr, 0);
+    for (int tenth = 0; tenth < 100 && runs(); tenth++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_FALSE(runs());
 }
 
 TEST(Child, StopsAProgramThatWritesFasterThanItIsRead) {
@@ -89,7 +146,7 @@ TEST(Child, ReturnsWhenDescriptorsRunOut) {
     ::close(next);
     rlimit old_limit{};
     getrlimit(RLIMIT_NOFILE, &old_limit);
-    for (int spare = 0; spare <= 8; spare++) {
+    for (int spare = 0; spare <= 12; spare++) {
         rlimit few{rlim_t(next + spare), old_limit.rlim_max};
         setrlimit(RLIMIT_NOFILE, &few);
         child_result result = run_child({"true"});

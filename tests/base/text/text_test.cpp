@@ -21,6 +21,8 @@ TEST(Text, SubstringsCountFromOne) {
     EXPECT_EQ(tvk_substr("abcdef", 2, 3), "bcd");
     EXPECT_EQ(tvk_substr("abcdef", 5, 9), "ef");
     EXPECT_EQ(tvk_substr("abcdef", 2, 0), "bcdef");
+    EXPECT_EQ(tvk_substr("Bär", 1, 2), "Bä");
+    EXPECT_EQ(tvk_substr("Bär", 3, 9), "r");
     EXPECT_EQ(tvk_substr("abc", 4, 1), std::nullopt);
     EXPECT_EQ(tvk_substr("abc", 0, 1), std::nullopt);
 }

@@ -218,6 +218,11 @@ TEST_F(HotkeyEditor, FollowsTheSidebarOnlyWhileNothingWouldBeLost) {
     });
     click(window, "Load");
     append("Try");
+    ASSERT_EQ(ktl::write_hotkey_source(book, env.home / "mine.hotkey-src"), 0); // by a colleague
+    const auto told = answer_when_shown("TvkMsg", "Ok");
+    click(window, "Save");
+    EXPECT_THAT(*told, HasSubstr("Somebody else has changed this"));
+    EXPECT_EQ(ktl::read_hotkey_source(env.home / "mine.hotkey-src").value().pages, book.pages);
     click(window, "Save");
     EXPECT_EQ(read_file(env.home / "broken"), "group \"");
     EXPECT_EQ(ktl::read_hotkey_source(env.home / "mine.hotkey-src").value().pages, source().pages);
@@ -236,11 +241,17 @@ TEST_F(HotkeyEditor, ExecutesAndExportsOrSaysWhyNot) {
     click(window, "Save signal script");
     select_row(pages, "Front");
     auto refusal = answer_when_shown("TvkMsg", "Ok");
+    answer_when_shown("TvkYesNo", "Yes");
     click(window, "Sidebar");
     EXPECT_THAT(*refusal, HasSubstr("Body: Twice"));
     EXPECT_EQ(ktl::read_hotkey_source(sidebar_source).value().pages, book.pages);
 
     tvk_hotkey_list_set_source(list, book);
+    ASSERT_EQ(ktl::write_hotkey_source({0, {book.pages[0]}}, sidebar_source), 0); // by a colleague
+    const auto theirs = answer_when_shown("TvkMsg", "Ok");
+    click(window, "Html");
+    EXPECT_THAT(*theirs, HasSubstr("Somebody else has changed this"));
+    EXPECT_EQ(ktl::read_hotkey_source(sidebar_source).value().pages.size(), 1u);
     const auto told = answer_when_shown("TvkMsg", "Ok");
     click(window, "Html");
     EXPECT_THAT(*told, HasSubstr(env.home / "view/scripte/ktl-hotkey.html"));
@@ -251,6 +262,7 @@ TEST_F(HotkeyEditor, ExecutesAndExportsOrSaysWhyNot) {
     EXPECT_FALSE(std::filesystem::exists("test"));
     KTL_ENV->path_view_active = sidebar_source; // no folder
     auto error = answer_when_shown("TvkMsg", "Ok");
+    answer_when_shown("TvkYesNo", "Yes");
     click(window, "Sidebar");
     EXPECT_THAT(*error, HasSubstr("could not be written"));
 
@@ -281,6 +293,7 @@ TEST_F(HotkeyEditor, LeavesNoHalfCopyOfAnInstalledView) {
     std::filesystem::create_directories(KTL_ENV->path_view_active);
     std::filesystem::create_symlink("nowhere", env.home / "installed/default/unreadable");
     auto error = answer_when_shown("TvkMsg", "Ok");
+    answer_when_shown("TvkYesNo", "Yes");
     click(window, "Sidebar");
     EXPECT_THAT(*error, HasSubstr("could not be written"));
     EXPECT_FALSE(std::filesystem::exists(env.home / "custom/default"));

@@ -125,6 +125,15 @@ TEST_F(ScriptEditor, WritesOnlyTheAttributesThatWereEdited) {
                   "position=-7|;\nown=2.25|;\npadding=12|;\nexpand=1|;\nkey=65474|;\n}"));
 }
 
+TEST_F(ScriptEditor, WhatAColleagueHasSavedMeanwhileIsSaidBeforeItIsReplaced) {
+    load("item label a {}");
+    write_file(file, "item label b {}");
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    EXPECT_THAT(saved(), HasSubstr("label b"));
+    EXPECT_THAT(*said, HasSubstr("Somebody else"));
+    EXPECT_THAT(saved(), HasSubstr("label a"));
+}
+
 TEST_F(ScriptEditor, ItsWindowAsksBeforeEditsAreLost) {
     load("item label a {}");
     select("0:0");

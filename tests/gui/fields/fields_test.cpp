@@ -182,6 +182,12 @@ TEST_F(Fields, NoJobNumberIsGivenTwice) {
     send("mode", "x=1");
     send("get");
     EXPECT_EQ(scr_cfg_box_get_var_val(box, "job"), "101");
+    field_value_load(other, cfg.get(), false);
+    type("job", "90"); // for this job alone, now that another has 102
+    send("set");
+    EXPECT_EQ(stored_int("T.job"), 90);
+    send("get");
+    EXPECT_EQ(scr_cfg_box_get_var_val(box, "job"), "103");
     EXPECT_FALSE(file_exists(KTL_ENV->path_all_cfg + "/out"));
 }
 
@@ -264,6 +270,61 @@ TEST_F(Fields, ValuesTravelAsOneText) {
     send("visible", "clr=2");
     gtk_widget_show_all(top());
     EXPECT_FALSE(gtk_widget_get_visible(GTK_WIDGET(field("a"))));
+}
+
+TEST_F(Fields, APageGetsWhatWasTypedAndNothingElse) {
+    ktl_cfg_id_set_str(&cfg->item, "T.cleared", "");
+    ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
+    cfg = ktl_cfg_open_read(file);
+    ASSERT_TRUE(build(R"(of_page = 1; edit_mode = 1;
+        item cfg_entry "cleared" { var = "cleared"; default_value = "Front"; }
+        item cfg_entry "untouched" { var = "untouched"; default_value = "Front"; }
+        item cfg_entry "retyped" { var = "retyped"; default_value = "Front"; }
+        item cfg_spin "leaf" { var = "leaf"; typ = "int"; })"));
+    EXPECT_EQ(scr_cfg_box_get_val(box), "FrontFront0");
+    type("retyped", "");
+    type("retyped", "Front");
+    gtk_widget_grab_focus(field("leaf")->m.entry);
+    type("leaf", "12");
+    ktl_cfg_t typed;
+    ASSERT_EQ(scr_cfg_box_cfg_set(box, &typed), 1);
+    EXPECT_EQ(ktl_cfg_id_get_str(&typed.item, "T.retyped", ""), "Front");
+    EXPECT_EQ(ktl_cfg_id_get_int(&typed.item, "T.leaf", 0), 12);
+    EXPECT_FALSE(ktl_cfg_search_item(&typed.item, "T.untouched"));
+    EXPECT_FALSE(ktl_cfg_search_item(&typed.item, "T.cleared"));
+}
+
+TEST_F(Fields, ANewJobHasTheDefaultsWhateverItsTemplateStoredEmpty) {
+    ktl_cfg_id_set_str(&cfg->item, "T.a", "");
+    ASSERT_TRUE(build(R"(item cfg_entry "a" { var = "a"; default_value = "Front"; })"));
+    EXPECT_EQ(scr_cfg_box_get_val(box), "Front");
+    type("a", "");
+    send("set");
+    send("mode", "mode=edit");
+    send("get");
+    EXPECT_EQ(scr_cfg_box_get_val(box), std::nullopt);
+}
+
+TEST_F(Fields, AWheelAndALongTextChangeNothing) {
+    ASSERT_TRUE(build(R"(item cfg_entry "title" { var = "title"; }
+        item cfg_spin "count" { var = "count"; typ = "int"; value = 5; }
+        item cfg_combo "paper" { var = "paper"; default_value = "a4";
+            item cfg_combo_entry "1" { label = "A4"; value = "a4"; }
+            item cfg_combo_entry "2" { label = "A3"; value = "a3"; } })"));
+    const std::string before = scr_cfg_box_get_var_val_str(box).value();
+    int scrolled = 0;
+    ktl::connect(box, "scroll-event", box, [&] { return ++scrolled > 0; });
+    for (const char *id : {"count", "paper"}) {
+        xdotool(pointer_to(field(id)->m.entry, 10, 10));
+        for (const char *button : {"4", "5", "5"})
+            xdotool({"click", button});
+    }
+    EXPECT_TRUE(wait_until([&] { return scrolled == 6; }));
+    EXPECT_EQ(scr_cfg_box_get_var_val_str(box), before);
+    const std::string abstract(3000, 'x');
+    type("title", abstract);
+    send("set");
+    EXPECT_EQ(stored("T.title"), abstract);
 }
 
 TEST_F(Fields, AFailedWriteIsReported) {

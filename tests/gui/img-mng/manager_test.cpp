@@ -460,6 +460,27 @@ TEST_F(Manager, EachViewUndoesTheChangesOfItsOwnPage) {
     EXPECT_FALSE(can_undo(1));
 }
 
+TEST_F(Manager, AnUndoTakesBackWhatWasAskedForLast) {
+    start_with({"a", "b"});
+    ASSERT_TRUE(drawn());
+    auto undo = [] { return ktl_script_signal_send("signal-ktl-virtual-rescan-undo"); };
+    tvk_img_mng_set_save_str(manager, "width=2 height=2\nkind=4 x=1 y=0 w=0 h=2", true);
+    ASSERT_EQ(ktl_script_signal_send("signal-ktl-virtual-rescan-confirm"), 0);
+    ASSERT_TRUE(work_done());
+    ASSERT_EQ(words(), "a b b");
+    EXPECT_EQ(send("turn-left"), 0);
+    EXPECT_EQ(undo(), 0); // while it runs
+    EXPECT_EQ(send("duplicate-image") + send("turn-left") + send("turn-left"), 0);
+    EXPECT_EQ(undo(), 0); // while it waits
+    ASSERT_TRUE(work_done());
+    EXPECT_EQ(words(), "a b b b");
+    EXPECT_EQ(store().entry(2).image_version, 2);
+    tvk_img_mng_move_goto(manager, 1);
+    EXPECT_EQ(undo() + undo(), 0);
+    EXPECT_EQ(words(), "a b b");
+    EXPECT_THAT(boxes, ElementsAre());
+}
+
 TEST_F(Manager, SaysWhyAJobDoesNotOpen) {
     show_manager();
     keep_screenshot(top(), "img-mng-empty");

@@ -90,6 +90,24 @@ TEST_F(Formats, AnErrorStaysUntilItsOwnNameIsMended) {
     EXPECT_THAT(tvk_image_files_check_error(page), Optional(HasSubstr("no index string")));
 }
 
+TEST_F(Formats, OneThatIsMissingHereCanOnlyBeSwitchedOff) {
+    auto from_elsewhere = [](ktl_cfg_handle_t root) {
+        ktl_cfg_id_set_int(root, "ImageNames.web.active", 1);
+        ktl_cfg_id_set_str(root, "ImageNames.web.name", "web/%d(page_number)");
+    };
+    ASSERT_EQ(ktl::update_definition_file(job.dir, "image-names", "", from_elsewhere), 0);
+    open();
+    EXPECT_THAT(tvk_image_files_check_error(page), Optional(StartsWith("web: ")));
+    keep_screenshot(top(), "formats-missing");
+    settle();
+    real_click(find(row("web"), "Fileformat On/Off"));
+    ASSERT_TRUE(wait_until([&] { return !tvk_image_files_check_error(page); }));
+    save();
+    gtk_widget_destroy(gtk_bin_get_child(GTK_BIN(top())));
+    open();
+    EXPECT_FALSE(row("web"));
+}
+
 TEST_F(Formats, OcrStaysOffWithoutItsPrograms) {
     open();
     KTL_ENV->option_tesseract = OPTION_TESSERACT;

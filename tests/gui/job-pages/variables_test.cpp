@@ -2,6 +2,7 @@
 #include "gui/job-pages/variables/tvk_index.h"
 #include "gui/script/exec.h"
 #include "gui/toolkit/widget.h"
+#include "img-list/img_store.h"
 #include "img-list/page_index.h"
 #include "img-name/image_info.h"
 #include "img-name/name.h"
@@ -296,6 +297,37 @@ TEST_F(Variables, APredefinedOneOfThePageIndexGetsWhatIsTypedOnAPage) {
         page_indexe_read_result(*script, "book", ids[page]);
         EXPECT_EQ(name_sym_get_str(*script, "xmp_title"), title) << page;
     }
+}
+
+TEST_F(Variables, PagesKeepWhatWasTypedUnlessTheOperatorLetsItGo) {
+    open(INDEX_TYP_PAGE);
+    edit("New", [](GtkWidget *editor) {
+        for (const char *field : {"label", "variable"})
+            gtk_entry_set_text(GTK_ENTRY(find(editor, field)), "plate");
+        click(editor, "Ok");
+    });
+    save();
+    const std::string &capture = job.place.capture_path, image = env.home / "image";
+    write_file(image, "a page");
+    job.add_pages(2, image);
+    ASSERT_TRUE(img_store::open(capture, nullptr, true)); // makes the list of the pages
+    ASSERT_TRUE(page_index_edit(capture, "book", "0000/0001", [](ktl_cfg_t &values) {
+        ktl_cfg_id_set_str(&values.item, "book.persistent.plate", "12a");
+    }));
+    tvk_index_set_job(page, capture);
+    for (const char *answer : {"No", "Yes"})
+        edit("Edit", [&](GtkWidget *editor) {
+            EXPECT_FALSE(is_sensitive(editor, "variable"));
+            choose(editor, "element", "Spin button");
+            when_shown("TvkYesNo", [&](GtkWidget *box) {
+                EXPECT_THAT(visible_texts(box), HasSubstr(": 12a"));
+                click(box, answer);
+            });
+            click(editor, "Ok");
+            if (cstr(answer) == "No")
+                discard(editor);
+        });
+    EXPECT_THAT(save(), testing::ContainsRegex("cfg_spin +.plate"));
 }
 
 TEST_F(Variables, FailuresLoseNothing) {

@@ -280,6 +280,9 @@ TEST_F(JobBrowser, FindsAJobThatWasMoved) {
         EXPECT_THAT(offered(browser), HasSubstr("Open"));
     });
     EXPECT_EQ(ktl::job_capture_path(job.job_file), moved);
+    // Also for the queue, where a ticket may have waited for the old folder.
+    ASSERT_EQ(finalize_submit({job.job_id, job.capture_path, job.job_file}), finalize_submitted::queued);
+    EXPECT_EQ(finalize_read_ticket(job.job_id, finalize_marker::ticket).value().capture_path, moved);
 }
 
 } // namespace

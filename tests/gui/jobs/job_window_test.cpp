@@ -298,8 +298,10 @@ TEST_F(JobWindow, AJobThatCannotBeReadCannotBeSavedOver) {
 TEST_F(JobWindow, AJobInTheQueueIsNotLoaded) {
     ktl::job_place queued = make_job();
     std::ofstream(finalize_marker_path(queued.job_id, finalize_marker::ticket));
+    auto said = answer_when_shown("TvkMsg", "Ok");
     work(queued.job_file, [](GtkWidget *window) { EXPECT_TRUE(can(window, "Create")); });
     EXPECT_FALSE(loaded);
+    EXPECT_THAT(*said, HasSubstr("Finalize is running"));
 }
 
 TEST_F(JobWindow, NobodyElseOpensTheJobThatItShows) {
@@ -395,6 +397,22 @@ TEST_F(JobWindow, SavesATemplateAndLeavesItsJobAlone) {
     });
     EXPECT_EQ(definition_of(job), job.capture_path + "/job/atlas");
     EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "TvkJob.JobTemplateId", ""), "atlas");
+}
+
+TEST_F(JobWindow, WhatWasSavedAsATemplateIsNotAskedAbout) {
+    for (const bool is_new : {true, false}) {
+        work(is_new ? "" : make_job().job_file, [&](GtkWidget *window) {
+            type(name_field(window), "faust");
+            when_shown("TvkFileNameSelect", [&](GtkWidget *dialog) {
+                type_into(dialog, "name", is_new ? "atlas" : "maps");
+                click(dialog, "Save");
+            });
+            click(window, "Save as templ.");
+            if (!is_new) // the job itself would lose its new name
+                answer_when_shown("TvkYesNo", "Yes");
+            click(window, "Cancel");
+        });
+    }
 }
 
 TEST_F(JobWindow, ATemplateTakesNoNumberFromTheJobsThatItIsFor) {

@@ -92,6 +92,12 @@ TEST_F(QuickCreate, WithoutDialogTheJobStillHasADestination) {
     EXPECT_EQ(text_in(definition_of(debug), "job", "Job.JobName"), "default");
 }
 
+TEST_F(QuickCreate, MakesTheScriptAnewSinceATemplateMayBeOlder) {
+    write_file(KTL_ENV->path_job_templates + "/book/num-script", "init { }");
+    EXPECT_THAT(read_file(definition_of(make_job()) + "/num-script"),
+                testing::HasSubstr("__func_numbering_order__"));
+}
+
 TEST_F(QuickCreate, MakesNoFinalizePathInThePlaceOfAShareThatIsOff) {
     for (bool is_there : {false, true}) {
         if (is_there)

@@ -97,8 +97,15 @@ TEST_F(EditorsInTheMainWindow, AnExportedSidebarAppearsAndItsButtonScans) {
     const std::string shipped = KTL_ENV->path_view_system + "/default/scripte/ktl-sidebar.ktl-scr",
                       before = read_file(shipped);
     GtkWidget *editor = opened_by("signal-hotkey-edit", "TvkSignalHotkey");
+    EXPECT_THAT(list_rows(find(editor, "pages")), testing::SizeIs(3)); // those of the sidebar
+    keep_screenshot(editor, "hotkey-editor-begins");
+    click(editor, "Clear");
     select_row(find(editor, "signals"), "|Single scan with placeholder");
     click(editor, "Append");
+    answer_when_shown("TvkYesNo", "No");
+    click(editor, "Sidebar");
+    EXPECT_TRUE(find(w.ktl->m.sidebarBox, "Single scan"));
+    answer_when_shown("TvkYesNo", "Yes");
     click(editor, "Sidebar");
     click(editor, "Close");
     EXPECT_EQ(read_file(shipped), before);
@@ -112,6 +119,17 @@ TEST_F(EditorsInTheMainWindow, AnExportedSidebarAppearsAndItsButtonScans) {
     real_click(button);
     ASSERT_TRUE(ends_with_pages(2));
     EXPECT_EQ(w.pages(), "1 _");
+
+    when_shown("TvkViewBrowser", [](GtkWidget *browser) {
+        keep_screenshot(browser, "own-and-installed-view");
+        select_row(browser, "As installed");
+        click(browser, "Select");
+    });
+    ktl_script_signal_send("signal-ktl-select-user-view");
+    EXPECT_TRUE(find(w.ktl->m.sidebarBox, "Single scan"));
+    global_prop.path_user_view.clear(); // as at the next start
+    ktl_env_create_path_view_active(nullptr);
+    EXPECT_EQ(KTL_ENV->path_view_active, KTL_ENV->path_view_system + "/default");
 }
 
 TEST_F(EditorsInTheMainWindow, TheSettingsOfAMessageAreChosenInACopyOfTheScanners) {

@@ -80,7 +80,7 @@ TEST_F(FirstHour, AFinalizedJobTellsWhereItsFilesAre) {
     station->scan(1);
     xdotool(pointer_to(m.status, 5, 5));
     xdotool({"key", "ctrl+j"});
-    ASSERT_TRUE(is_told("The files of the job are in "));
+    ASSERT_TRUE(is_told("The files of job " + id + " are in "));
     const std::string folder = finalize_read_ticket(id, finalize_marker::ready).value().image_path;
     EXPECT_TRUE(is_told(folder));
     EXPECT_FALSE(std::filesystem::is_empty(folder));
@@ -96,7 +96,7 @@ TEST_F(FirstHour, AFinalizedJobTellsWhereItsFilesAre) {
     settle();
     EXPECT_EQ(visible_texts(m.status).find(failing), std::string::npos);
     ktl_script_signal_send("signal-batch-stop");
-    EXPECT_TRUE(is_told("Job " + failing + " is not finalized: Finalize > Show queue tells why"));
+    EXPECT_TRUE(is_told("Job " + failing + " is not finalized. ERROR: double file name"));
 }
 
 TEST_F(FirstHour, TheQueueStartsAsAnIconAndComesWhenCalled) {

@@ -1,18 +1,22 @@
 #include "base/core/format.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
+#include "common/global_prop.h"
 #include "finalize/status.h"
 #include "finalize/ticket.h"
 #include "gui/img-mng/img_mng_parts.h"
 #include "gui/signals/hotkey.h"
 #include "gui/signals/register.h"
 #include "gui/signals/signal_hotkey_thread.h"
+#include "gui/signals/signal_test.h"
+#include "gui/signals/tvk_status.h"
 #include "gui/toolkit/main_thread.h"
 #include "img-list/page_info.h"
 #include "job/job_files.h"
 #include "test-gui/list_rows.h"
 #include "test-ktl/workstation.h"
 
+#include <filesystem>
 #include <fstream>
 
 using namespace ktl::test;
@@ -86,6 +90,27 @@ TEST_F(JobCommands, AKeyThatChangesTheJobGoesOnOnlyInTheRightOne) {
         EXPECT_EQ(station->pages(), each.pages);
         EXPECT_EQ(m.job_file == first, each.in_first);
     }
+}
+
+TEST_F(JobCommands, AFileOfSignalsEndsAtTheStepThatFails) {
+    station->scan(1);
+    const std::string file = KTL_ENV->home + "/signals", page = "signal-ktl-single-scan\n";
+    auto play = [&](const std::string &text) {
+        write_file(file, text);
+        ASSERT_EQ(ktl_script_signal_file_test(file), 0);
+        ASSERT_TRUE(wait_until([] { return !ktl_script_signal_file_test_active() && !global_flags.flags; }));
+    };
+    answer_when_shown("TvkMsg", "Ok");
+    play("signal-ktl-job-create-with-template template=missing&debug=1\n" + page);
+    EXPECT_EQ(station->pages(), "1");
+    EXPECT_TRUE(find(m.status, "The steps end here: no other job is open"));
+    play(page + page);
+    EXPECT_EQ(station->pages(), "1 1 1");
+
+    std::filesystem::remove(station->scanner.folder() / "image.jpg");
+    answer_when_shown("TvkMsg", "Ok");
+    play(page + "signal-img-mng-append-placeholder\n");
+    EXPECT_EQ(station->pages(), "1 1 1");
 }
 
 TEST_F(JobCommands, ABatchHasTheImageDelayOfItsJobAndOneNameForOnePage) {
@@ -176,6 +201,63 @@ TEST_F(JobCommands, AJobThatWentToTheQueueStaysClosed) {
     });
     ktl_script_signal_send("signal-ktl-job-browser-delete");
     EXPECT_EQ(m.job_file, std::nullopt);
+}
+
+TEST_F(JobCommands, WhatAColleagueHasDoneWithTheJobIsSaid) {
+    const auto says = [&](cstr text) {
+        return visible_texts(m.status).find(text.str()) != std::string::npos;
+    };
+    const std::string id = ktl_job_split_job_id(first).value();
+    const std::string ticket = finalize_marker_path(id, finalize_marker::ticket);
+    when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+        std::ofstream(ticket).put(' ');
+        click(browser, "Close");
+    });
+    ktl_script_signal_send("signal-ktl-job-select");
+    EXPECT_FALSE(m.job_aktive);
+    EXPECT_TRUE(says("The job is being finalized"));
+
+    tvk_status_put(m.status, "", TVK_STATUS_DISPLAY);
+    ktl_env_cfg_set_str(nullptr, "LastJob", first);
+    EXPECT_EQ(ktl_script_signal_send("signal-ktl-job-edit"), 1); // and no form for a new one
+    EXPECT_TRUE(says("The job is being finalized"));
+
+    std::filesystem::remove(ticket);
+    {
+        const auto colleague = img_list_lock(ktl::job_capture_path(first));
+        const auto said = answer_when_shown("TvkMsg", "Ok");
+        ktl_script_signal_send("signal-ktl-job-edit");
+        EXPECT_NE(said->find("open in another program"), std::string::npos);
+    }
+    ASSERT_EQ(tvk_ktl_open_job(station->ktl.get(), first, KTL_MODE_SCAN), 0);
+    when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+        std::filesystem::remove(first);
+        click(browser, "Close");
+    });
+    ktl_script_signal_send("signal-ktl-job-select");
+    EXPECT_TRUE(says("The job has been deleted"));
+}
+
+TEST_F(JobCommands, HotkeysThatAreNotSavedKeepTheJobOpen) {
+    station->scan(1);
+    const std::string name = gtk_widget_get_name(station->window) + std::string(".TvkKtlHotkey");
+    for (const char *signal : {"signal-ktl-finalize", "signal-ktl-job-select", "signal-ktl-job-edit",
+                               "signal-ktl-job-create-quick"}) {
+        if (!m.hotkeyWin) {
+            when_shown(name, [](GtkWidget *) {});
+            ktl_script_signal_send("signal-ktl-edit-hotkey", "ctrl scan single;");
+            settle();
+        }
+        const auto question = answer_when_shown("TvkYesNo", "No");
+        ktl_script_signal_send(signal);
+        EXPECT_NE(question->find("Discard changes"), std::string::npos) << signal;
+        EXPECT_TRUE(m.hotkeyWin) << signal;
+        EXPECT_EQ(m.job_file, first) << signal;
+    }
+    answer_when_shown("TvkYesNo", "Yes");
+    ktl_script_signal_send("signal-ktl-finalize");
+    EXPECT_FALSE(m.hotkeyWin);
+    EXPECT_TRUE(finalize_active(ktl_job_split_job_id(first)));
 }
 
 TEST_F(JobCommands, AFinalizedJobThatCanTakePagesAgainCountsAsModified) {

@@ -111,6 +111,57 @@ TEST_F(PadInMainWindow, ItsSettingsAreItsOwnUntilTheOperatorTakesThemOver) {
     EXPECT_EQ(w.pages(), "1 2 99");
 }
 
+TEST_F(PadInMainWindow, ItsSettingsAndThoseOfAFileLeaveThoseAloneThatAreLocked) {
+    skv_par_get_entry(tvk_settings_get(m.settingsWin).get(), "colormode")->fixed = SKV_PAR_FIXED_BY_USER;
+    const std::string locked = main_setting("colormode");
+    tvk_settings_merge_par_str(pad->m.settingsWin, "colormode:lineart+duplex:on");
+    when_shown("TvkYesNo", [](GtkWidget *box) {
+        answer_when_shown("TvkYesNo", "Yes");
+        click(box, "Yes");
+    });
+    close_window(window);
+    EXPECT_EQ(main_setting("colormode"), locked);
+    EXPECT_EQ(main_setting("duplex"), "on");
+
+    const std::string file = env.home / "grey.skv-set-templ";
+    write_file(file, "string SETTINGS = \"colormode:lineart+duplex:off\"");
+    choose_when_asked(file);
+    click(w.window, "Load settings file");
+    EXPECT_EQ(main_setting("colormode"), locked);
+    EXPECT_EQ(main_setting("duplex"), "off");
+}
+
+TEST_F(PadInMainWindow, ItsCloseButtonWaitsForTheSheetThatComes) {
+    ktl_script_signal_send("signal-pad-single-scan");
+    const auto refusal = answer_when_shown("TvkMsg", "Ok");
+    close_window(window);
+    EXPECT_THAT(*refusal, HasSubstr("Scan active"));
+    ASSERT_TRUE(wait_until([this] { return !pad->m.scanner->is_running(); }));
+    EXPECT_EQ(pad->m.pad_list.size(), 1U);
+}
+
+TEST_F(PadInMainWindow, TheRescanModeTakesNoSheetThatWasOnlyTriedOut) {
+    for (const bool is_sent : {false, true}) {
+        if (pad->m.destroyed)
+            open();
+        w.lay_on(2);
+        click(window, "Single scan");
+        ASSERT_TRUE(wait_until([this] { return !pad->m.scanner->is_running(); }));
+        if (is_sent)
+            click(window, "Save image to KTL");
+        when_shown("TvkYesNo", [](GtkWidget *box) {
+            answer_when_shown("TvkYesNo", "No"); // about its settings
+            click(box, "Yes");
+        });
+        close_window(window);
+        ktl_script_signal_send("signal-ktl-toggle-rescan", "1");
+        w.scan(3, "signal-ktl-replace-scan"); // what the scanner makes of that sheet now
+        EXPECT_EQ(w.pages(), is_sent ? "1 3" : "1");
+        EXPECT_THAT(visible_texts(m.status), HasSubstr("Not stored")); // which stays for a while
+        ktl_script_signal_send("signal-ktl-toggle-rescan", "0");
+    }
+}
+
 TEST_F(PadInMainWindow, ClosingTheJobInTheMiddleOfItsScanOffersThePages) {
     const std::string job = m.job_file.value();
     w.lay_on(2);

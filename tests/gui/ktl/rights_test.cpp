@@ -2,9 +2,12 @@
 #include "test-ktl/workstation.h"
 
 #include "finalize/ticket.h"
+#include "gui/jobs/job_window.h"
 #include "gui/queue/request.h"
 #include "gui/signals/modes_check.h"
 #include "gui/signals/register.h"
+#include "gui/signals/signal_hotkey_thread.h"
+#include "gui/signals/signal_record.h"
 #include "job/job_files.h"
 #include "test-gui/gui_test.h"
 #include "test-gui/list_rows.h"
@@ -50,10 +53,12 @@ protected:
 };
 
 TEST_F(Operator, WhoMayFinalizeDeletesNoJobThatWay) {
-    log_in_without({"DeleteJob"});
-    for (const char *signal :
-         {"signal-ktl-job-delete", "signal-ktl-job-browser-delete", "signal-ktl-finalize-and-delete"})
-        ASSERT_EQ(ktl_script_signal_send(signal), 1) << signal;
+    for (const char *missing : {"EnableFinalize", "DeleteJob"}) { // the queue deletes
+        log_in_without({missing});
+        for (const char *signal :
+             {"signal-ktl-job-delete", "signal-ktl-job-browser-delete", "signal-ktl-finalize-and-delete"})
+            ASSERT_EQ(ktl_script_signal_send(signal), 1) << signal;
+    }
     when_shown("TvkJob", [](GtkWidget *window) {
         EXPECT_FALSE(gtk_widget_is_sensitive(find(window, "Delete")));
         click(window, "Cancel");
@@ -148,15 +153,87 @@ TEST_F(Operator, AKeyDeletesNoPageWithoutTheRight) {
     EXPECT_EQ(station->page_count(), 1);
 }
 
-TEST_F(Operator, WhoMayNotEditTheJobGetsItBackFromAFinalizeThatNeedsThat) {
+TEST_F(Operator, WhoMayNotEditJobsCanStillRenameOneWhoseNameIsTaken) {
     station->scan(1);
     const std::string book = KTL_ENV->home + "/images/book/book";
     std::filesystem::create_directories(book);
     write_file(book + "/earlier", "page");
-    log_in_without({"signal-ktl-job-edit"});
+    log_in_without({"signal-ktl-job-edit", "signal-ktl-job-create"});
     answer_when_shown("TvkAsk", "Edit");
     ktl_script_signal_send("signal-ktl-finalize");
     EXPECT_EQ(m.job_file, job);
+
+    log_in_without({"signal-ktl-job-edit"});
+    for (const bool renames : {false, true}) {
+        answer_when_shown("TvkAsk", "Edit");
+        when_shown("TvkJob", [renames](GtkWidget *form) {
+            GtkWidget *page = find(form, "job");
+            EXPECT_TRUE(gtk_widget_get_mapped(page) && gtk_widget_is_sensitive(page));
+            for (const char *other : {"scanner", "image_names", "hotkeys", "finalize", "directories"}) {
+                ktl_script_signal_send("signal-job-show-view-page", "tab=" + std::string(other));
+                EXPECT_FALSE(gtk_widget_is_sensitive(find(form, other))) << other;
+            }
+            ktl_script_signal_send("signal-job-show-view-page", "tab=job");
+            tvk_job_set_job_page_focus(TVK_JOB(form));
+            if (renames)
+                gtk_entry_set_text(GTK_ENTRY(gtk_window_get_focus(GTK_WINDOW(form))), "atlas");
+            click(form, renames ? "Start finalize job" : "Cancel");
+        });
+        ktl_script_signal_send("signal-ktl-finalize");
+        EXPECT_EQ(is_queued(), renames);
+        EXPECT_EQ(m.job_file.has_value(), !renames);
+    }
+    EXPECT_TRUE(std::filesystem::exists(KTL_ENV->home + "/images/book/atlas"));
+}
+
+TEST_F(Operator, AGreyButtonTellsThatTheRightIsMissing) {
+    log_in_without({"Hotkeys", "signal-ktl-job-create"});
+    for (const char *signal : {"signal-ktl-edit-hotkey", "signal-script-record"})
+        EXPECT_EQ(ktl_script_signal_send(signal), 1) << signal;
+    EXPECT_FALSE(ktl_script_signal_get_record());
+    for (const char *text : {"Edit hotkey file", "Select job template. (Quick Select Combo)"}) {
+        GtkWidget *control = find(station->window, text);
+        ASSERT_TRUE(control) << text;
+        EXPECT_FALSE(gtk_widget_is_sensitive(control));
+        settle();
+        xdotool(pointer_to(control, 4, 4));
+        xdotool(pointer_to(control, 8, 8));
+        GtkWidget *tooltip = nullptr;
+        EXPECT_TRUE(wait_until([&] {
+            g_autoptr(GList) windows = gtk_window_list_toplevels();
+            for (GList *window = windows; window; window = window->next)
+                if (gtk_widget_get_visible(GTK_WIDGET(window->data))
+                    && visible_texts(GTK_WIDGET(window->data)).find(text) != std::string::npos
+                    && cstr(gtk_widget_get_name(GTK_WIDGET(window->data))) == "gtk-tooltip")
+                    tooltip = GTK_WIDGET(window->data);
+            return tooltip != nullptr;
+        })) << text;
+        ASSERT_TRUE(tooltip);
+        EXPECT_THAT(visible_texts(tooltip), testing::HasSubstr("You have no right to this command"));
+    }
+}
+
+TEST_F(Operator, WhoLogsOutEndsTheBatchAfterItsSheet) {
+    log_in_without({});
+    when_shown("TvkLogin", [this](GtkWidget *window) {
+        EXPECT_TRUE(station->wait_for_scan_end());
+        modes_set_mode(1u << MODES_STORAGE_OPERATOR);
+        close_window(window);
+    });
+    station->start_batch(2);
+    ktl_script_signal_send("signal-ktl-logout");
+    const int pages = station->page_count();
+    EXPECT_GE(pages, 2);
+
+    // A key's program may be a batch as well.
+    when_shown("TvkLogin", [](GtkWidget *window) {
+        EXPECT_TRUE(wait_until([] { return !signal_hotkey_running(); }));
+        modes_set_mode(1u << MODES_STORAGE_OPERATOR);
+        close_window(window);
+    });
+    signal_hotkey_execute_str("repeat; signal \"signal-ktl-single-scan\"; until 1000;");
+    EXPECT_TRUE(wait_until([&] { return station->page_count() > pages; }));
+    ktl_script_signal_send("signal-ktl-logout");
 }
 
 } // namespace

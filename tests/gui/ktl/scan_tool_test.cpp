@@ -13,6 +13,7 @@
 #include "gui/signals/tvk_status.h"
 #include "gui/view/view.h"
 #include "image/tvk_img_check.h"
+#include "img-list/page_info.h"
 #include "img-name/page_path.h"
 #include "test-gui/list_rows.h"
 #include "test-images/images.h"
@@ -168,6 +169,68 @@ TEST_F(ScanTool, SavesTheSheetShownWithoutScanningAgain) {
     EXPECT_EQ(tvk_view_get_tool_root(tool->m.active_view).model().width, 200); // not the last area
 }
 
+TEST_F(ScanTool, SavesNoOtherSheetThanTheOneShown) {
+    let_scanner_cut();
+    load_two_areas();
+    skv_srv other;
+    const std::function<void()> changes[] = {
+        [&] { w.scan(sheet); },
+        [&] { send("signal-ktl-scanner-select", "connect=yes&ScannerAddress=" + other.host()); }};
+    int pages = 0;
+    for (const auto &change : changes) {
+        look_at_sheet();
+        for (int again = 0; again < 2; again++) { // which is no new sheet
+            send("signal-tool-save-images-to-ktl");
+            ASSERT_TRUE(w.wait_for_scan_end());
+            EXPECT_EQ(w.page_count(), pages += 2);
+        }
+        change();
+        pages = w.page_count();
+        const auto said = answer_when_shown("TvkMsg", "Ok");
+        send("signal-tool-save-images-to-ktl");
+        ASSERT_TRUE(w.wait_for_scan_end());
+        EXPECT_THAT(*said, HasSubstr("does not hold this sheet"));
+        EXPECT_EQ(w.page_count(), pages);
+    }
+}
+
+TEST_F(ScanTool, ANameGoesToTheNextSheetOnly) {
+    let_scanner_cut();
+    load_two_areas();
+    look_at_sheet();
+    type_into(window, "view-name", "Plate");
+    w.start_batch(4);
+    send("signal-batch-stop");
+    ASSERT_TRUE(w.wait_for_scan_end());
+    EXPECT_EQ(tvk_view_edit_get(tool->m.active_view), "");
+    std::string names;
+    for (int page = 1; page <= 4; page++) {
+        tvk_img_mng_move_goto(m.img_mng, page - 1);
+        const std::string image = *tvk_img_mng_get_current_image_file_name(m.img_mng);
+        names += page_info_get(page_path(m.job_capture_path, page_file::info,
+                                         image.substr(image.size() - PAGE_ID_LENGTH)),
+                               "user_name")
+                     .value_or("")
+                 + ",";
+    }
+    EXPECT_EQ(names, "Plate,Plate,,,");
+}
+
+TEST_F(ScanTool, FewerAreasThanTheSheetHasPagesReplaceNone) {
+    let_scanner_cut();
+    load_two_areas();
+    look_at_sheet();
+    w.scan(sheet);
+    w.scan(sheet, "signal-ktl-replace-scan");
+    EXPECT_THAT(page_sizes(), ElementsAre("50x90", "70x100"));
+    tvk_scan_tool_set_save_str(tool, "width=200 height=140\nkind=128 x=0 y=0 w=30 h=20\n", 0,
+                               SCAN_TOOL_FRONT);
+    tvk_img_mng_move_goto(m.img_mng, 0);
+    w.scan(sheet, "signal-ktl-replace-scan");
+    EXPECT_THAT(page_sizes(), ElementsAre("50x90", "70x100", "30x20"));
+    EXPECT_THAT(visible_texts(m.status), HasSubstr("Nothing was replaced"));
+}
+
 TEST_F(ScanTool, AStopBetweenTwoAreasDropsTheWholeSheetAndSaysSo) {
     let_scanner_cut();
     look_at_sheet();
@@ -217,9 +280,12 @@ TEST_F(ScanTool, AFrameThatChangesDuringTheScanIsNotThatOfItsSheet) {
     EXPECT_EQ(w.page_count(), 0);
 }
 
-TEST_F(ScanTool, AreasStayWithTheirJobAndSplittingComesBack) {
-    EXPECT_EQ(setting("splitting").par, "off");
+TEST_F(ScanTool, AreasStayWithTheirJobAndSplittingIsNotTouched) {
     EXPECT_FALSE(setting("splitting").visible);
+    send("signal-script-settings-set", "splitting:auto");
+    look_at_sheet();
+    w.scan(sheet);
+    EXPECT_EQ(w.page_count(), 1);
     load_two_areas();
     send("signal-ktl-scantool");
     EXPECT_EQ(m.scan_cb.scantoolWin.get(), window);
@@ -227,6 +293,7 @@ TEST_F(ScanTool, AreasStayWithTheirJobAndSplittingComesBack) {
     send("signal-tool-exit");
     ASSERT_TRUE(m.scan_cb.scantoolWin);
     close();
+    EXPECT_EQ(setting("splitting").par, "auto");
     EXPECT_TRUE(setting("splitting").visible);
     tvk_status_put(nullptr, "For the main window again", TVK_STATUS_DISPLAY);
     EXPECT_TRUE(find(w.window, "For the main window again"));
@@ -312,7 +379,7 @@ TEST_F(ScanTool, AHotkeyScansAndSaves) {
     EXPECT_THAT(page_sizes(), ElementsAre("50x90", "70x100"));
 }
 
-TEST_F(ScanTool, AKeyThatSavesRightAfterOneThatScansTakesTheNewSheet) {
+TEST_F(ScanTool, AKeyThatSavesRightAfterOneThatScansTakesTheNewSheetOnce) {
     let_scanner_cut();
     load_two_areas();
     look_at_sheet();
@@ -320,6 +387,11 @@ TEST_F(ScanTool, AKeyThatSavesRightAfterOneThatScansTakesTheNewSheet) {
     xdotool({"key", "--delay", "0", "F5", "F9"});
     ASSERT_TRUE(wait_until([&] { return w.page_count() == 2; }));
     EXPECT_EQ(scans(), 2);
+    ASSERT_TRUE(w.wait_for_scan_end());
+    xdotool({"key", "--delay", "0", "F9", "F9"});
+    ASSERT_TRUE(wait_until([&] { return w.page_count() == 4; }));
+    ASSERT_TRUE(w.wait_for_scan_end() && wait_until([] { return !signal_hotkey_running(); }));
+    EXPECT_EQ(w.page_count(), 4);
 }
 
 TEST_F(ScanTool, ClosingItDuringAScanLosesNothingAndLeavesNothing) {
@@ -340,7 +412,12 @@ TEST_F(ScanTool, ClosingItDuringAScanLosesNothingAndLeavesNothing) {
         open();
         kill(w.scanner.pid(), SIGSTOP);
         send("signal-tool-single-scan");
-        with_job ? void(tvk_ktl_close_job(w.ktl.get())) : close();
+        if (!with_job) {
+            const auto refusal = answer_when_shown("TvkMsg", "Ok");
+            close_window(window);
+            EXPECT_THAT(*refusal, HasSubstr("Scan active"));
+        }
+        with_job ? void(tvk_ktl_close_job(w.ktl.get())) : gtk_widget_destroy(window);
         kill(w.scanner.pid(), SIGCONT);
         EXPECT_EQ(global_flags.flags & GLOBAL_SCAN_TOOL, 0u);
         EXPECT_EQ(ktl_script_signal_get_current_state(),

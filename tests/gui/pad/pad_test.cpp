@@ -71,6 +71,7 @@ protected:
         lay_on(scanner, 101);
         lay_on(scanner, 102, ".back");
         KTL_ENV->path_my_pictures = pictures;
+        std::filesystem::create_directories(pictures);
     }
     void TearDown() override {
         pad = {};
@@ -98,6 +99,16 @@ protected:
         const auto cfg = ktl::pad::open_session("default");
         ktl_cfg_id_set_int(&cfg->item, key, value);
         ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
+    }
+    void set_destination(cstr folder) {
+        const auto cfg = ktl::pad::open_session("default");
+        ktl_cfg_id_set_str(&cfg->item, "pad.image_path", folder);
+        ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
+    }
+    // With the names that are offered.
+    int save() {
+        answer_when_shown("TvkPadDialog", "Ok");
+        return tvk_capture_pad_copy(pad.get(), true, true);
     }
     void wait_for_scan_end() {
         ASSERT_TRUE(wait_until([this] { return !pad->m.scanner->is_running(); }));
@@ -215,19 +226,67 @@ TEST_F(Pad, AsksBeforeANewScanOrTheExitCostsPages) {
     EXPECT_THAT(widths_shown(), ElementsAre(103));
 }
 
-TEST_F(Pad, APageThatComesWhileTheCloseIsBeingAskedIsAskedAboutToo) {
+TEST_F(Pad, OffersNamesThatAreFree) {
     open();
-    std::shared_ptr<std::string> second_question;
-    send("signal-pad-single-scan");
-    when_shown("TvkYesNo", [&](GtkWidget *box) {
-        EXPECT_THAT(visible_texts(box), HasSubstr("Close Capture Pad"));
-        wait_for_scan_end();
-        second_question = answer_when_shown("TvkYesNo", "No");
-        click(box, "Yes");
-    });
-    EXPECT_EQ(tvk_capture_pad_exit(pad.get(), false), 1);
-    EXPECT_THAT(*second_question, HasSubstr("Images not saved"));
+    set("duplex:on");
+    for (int sheet = 0; sheet < 3; sheet++) {
+        scan();
+        EXPECT_EQ(save(), 0);
+    }
+    EXPECT_THAT(files_in(pictures), ElementsAre("Image01-2.jpg", "Image01-3.jpg", "Image01.jpg",
+                                                "Image02-2.jpg", "Image02-3.jpg", "Image02.jpg"));
+}
+
+TEST_F(Pad, WithoutQuestionsAboutNamesEveryPageOfABatchGetsOne) {
+    set_in_session("pad.capture_to_image_path", 1);
+    open(true);
+    start_batch(3);
+    send("signal-pad-scan-stop");
+    wait_for_scan_end();
+    const std::size_t pages = pad->m.pad_list.size();
+    EXPECT_EQ(tvk_capture_pad_copy(pad.get(), true, true), 0);
+    EXPECT_TRUE(pad->m.pad_list.empty());
+    EXPECT_EQ(std::ranges::count_if(files_in(pictures),
+                                    [](const std::string &name) { return name.ends_with(".jpg"); }),
+              std::ptrdiff_t(pages));
+}
+
+// Its disk may be off, and would hide what is written in its place.
+TEST_F(Pad, ADestinationIsMadeOnlyWhenTheOperatorSaysSo) {
+    const std::string missing = env.home / "disk/scans";
+    set_destination(missing);
+    open();
+    const auto question = answer_when_shown("TvkYesNo", "No");
+    scan();
+    EXPECT_THAT(*question, HasSubstr(missing));
+    EXPECT_TRUE(pad->m.pad_list.empty());
+    EXPECT_FALSE(file_exists(missing));
+    answer_when_shown("TvkYesNo", "Yes");
+    scan();
+    EXPECT_TRUE(file_exists(missing));
+
+    std::filesystem::remove(missing);
+    answer_when_shown("TvkYesNo", "No");
+    EXPECT_EQ(save(), 1);
     EXPECT_THAT(widths_shown(), ElementsAre(101));
+    EXPECT_FALSE(file_exists(missing));
+
+    set_destination("scans");
+    const auto refusal = answer_when_shown("TvkMsg", "Ok");
+    EXPECT_EQ(save(), 1);
+    EXPECT_THAT(*refusal, HasSubstr("full path"));
+    set_destination("~/pages");
+    EXPECT_EQ(ktl::pad::read_session("default")->image_path, std::string(g_get_home_dir()) + "/pages");
+}
+
+TEST_F(Pad, ScansThatWereGivenUpGoAtOnce) {
+    open();
+    scan();
+    const std::string image = pad->m.pad_list.at(0).image;
+    answer_when_shown("TvkYesNo", "Yes");
+    scan();
+    EXPECT_FALSE(file_exists(image));
+    EXPECT_TRUE(file_exists(pad->m.pad_list.at(0).image));
 }
 
 TEST_F(Pad, EndsInTheMiddleOfABatchAndOpensWithTheSameSettings) {
@@ -239,6 +298,7 @@ TEST_F(Pad, EndsInTheMiddleOfABatchAndOpensWithTheSameSettings) {
     EXPECT_EQ(global_flags.flags & GLOBAL_SCAN_PAD, 0U);
 
     set_in_session("pad.display_direction", 1);
+    answer_when_shown("TvkAsk", "Delete"); // of the batch
     open();
     ASSERT_EQ(pad->m.views.size(), 2U);
     settle();
@@ -329,13 +389,23 @@ TEST_F(Pad, OnlyWhoHasTheRightChoosesAnotherScanner) {
     modes_enable_user_management(false);
 }
 
-TEST_F(Pad, ScansThatNobodyHasSavedOutlastAQuickExit) {
-    open();
-    scan();
-    const std::string image = pad->m.pad_list.at(0).image;
-    tvk_capture_pad_exit(pad.get(), true);
-    pad = {};
-    EXPECT_EQ(width_of(image), 101);
+TEST_F(Pad, ScansThatNobodyHasSavedAreOfferedAfterAQuickExit) {
+    for (const auto &[answer, stays] : {std::pair("Move", true), {"Delete", false}}) {
+        open();
+        scan();
+        const std::string image = pad->m.pad_list.at(0).image;
+        tvk_capture_pad_exit(pad.get(), nullptr);
+        pad = {};
+        EXPECT_EQ(width_of(image), 101);
+        if (stays)
+            answer_when_shown("TvkMsg", "Ok");
+        answer_when_shown("TvkAsk", answer);
+        open();
+        EXPECT_FALSE(file_exists(image));
+        EXPECT_EQ(width_of(pictures + "/not-saved.jpg"), 101);
+        gtk_widget_destroy(window);
+    }
+    EXPECT_THAT(files_in(pictures), ElementsAre("not-saved.jpg"));
 }
 
 TEST_F(Pad, KeepsItsPagesWhenTheScannerIsGone) {

@@ -67,7 +67,6 @@ TEST_F(ParBox, FollowsItsOrder) {
 
 TEST_F(ParBox, SearchesLabelsNamesAndValues) {
     GtkWidget *window = open(0);
-    click(window, "All settings");
     const struct {
         const char *text;
         int search_in;
@@ -83,6 +82,8 @@ TEST_F(ParBox, SearchesLabelsNamesAndValues) {
         EXPECT_EQ(rows(window), each.rows) << each.text;
     }
     click(window, "Clear search string");
+    EXPECT_EQ(rows(window), "bright mirror ");
+    click(window, "All settings");
     entry("bright").modes = 2;
     update();
     EXPECT_EQ(rows(window), "dpi mirror ");
@@ -93,6 +94,7 @@ TEST_F(ParBox, LocksSettingsForThoseWhoMay) {
     GtkWidget *window = open(TVK_PARBOX_LOCK_COLUMN), *row = find(window, "row-mirror");
     click(row, "Lock setting");
     EXPECT_EQ(skv_par_gen_str_fixed(par.get(), 2), "mirror:off");
+    EXPECT_TRUE(entry("mirror").visible); // or even those who may pass the lock could not change it
     EXPECT_FALSE(gtk_widget_is_sensitive(combo_in(row)));
     click(row, "Locked by selected numbering script");
     EXPECT_EQ(skv_par_gen_str_fixed(par.get(), 2), "");

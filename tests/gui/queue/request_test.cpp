@@ -1,6 +1,7 @@
 #include "queue_test.h"
 
 #include "common/global_prop.h"
+#include "finalize/destination.h"
 #include "finalize/status.h"
 #include "gui/queue/request.h"
 #include "gui/signals/modes_check.h"
@@ -116,7 +117,7 @@ TEST_F(Request, AMissingFinalizePathIsMadeOnlyWithAYesOrForAJobThatStays) {
     EXPECT_TRUE(fs::exists(job.destination));
 }
 
-TEST_F(Request, AServerThatDoesNotAnswerHoldsNobody) {
+TEST_F(Request, AServerThatWakesUpSlowlyIsWaitedForAsLongAsTheOperatorLikes) {
     const share disk;
     for (const std::string &folder : {job.destination, disk / "books/book"}) { // the first for its texts
         job.definition.image_path = folder;
@@ -125,13 +126,41 @@ TEST_F(Request, AServerThatDoesNotAnswerHoldsNobody) {
         job.save();
         fs::create_directories(disk / "books");
         disk.behave("hang");
-        answer("TvkMsg", "does not answer", "Ok");
-        const auto begin = std::chrono::steady_clock::now();
+        answer("TvkEdit", "Waiting for the server of " + disk.path(), "Cancel");
         EXPECT_EQ(finalize(), 6);
-        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));
-        disk.behave("");
+        when_shown("TvkEdit", [&](GtkWidget *box) {
+            keep_screenshot(box, "finalize-waiting");
+            disk.behave("");
+        });
+        EXPECT_EQ(finalize(), 0);
+        EXPECT_TRUE(take_ticket());
     }
+}
+
+TEST_F(Request, WhatAQuestionShowsStaysAsItIsUntilTheTicketNotesIt) {
+    fill(job.destination);
+    when_shown("TvkAsk", [&](GtkWidget *box) {
+        EXPECT_EQ(img_list_lock(job.place.capture_path)->error,
+                  LOCK_ERR_LOCKED); // or a colleague could rename it
+        finalize_note_delivery("another", job.destination);
+        click(box, "Delete");
+    });
     EXPECT_EQ(finalize(), 0);
+    const finalize_shown_t shown = take_ticket().value().shown;
+    EXPECT_EQ(std::tuple(shown.images, shown.files, finalize_delivered_since(shown, job.id)),
+              std::tuple(job.destination, 1, "another"));
+}
+
+TEST_F(Request, WhoLogsInDuringAQuestionStays) {
+    fill(job.destination);
+    modes_set_user("anna");
+    when_shown("TvkAsk", [&](GtkWidget *box) {
+        modes_set_user("bert");
+        click(box, "Cancel");
+    });
+    EXPECT_EQ(finalize(), 6);
+    EXPECT_EQ(std::string(modes_get_user()), "bert");
+    modes_set_user("");
 }
 
 TEST_F(Request, TheOperatorDecidesAboutADestinationWithFiles) {
@@ -165,10 +194,18 @@ TEST_F(Request, AsksAboutTheTraceLogAndTheTexts) {
     job.definition.text_files = {.on = true, .path = root / "texts"};
     job.save();
     fill(root / "index", "book.idx");
-    answer("TvkAsk", "Trace log file " + root / "index/book.idx exist.", "Delete");
-    EXPECT_EQ(finalize(), 0);
-    EXPECT_FALSE(fs::exists(root / "index/book.idx"));
+    fill(job.destination);
+    for (const char *then : {"Cancel", "Overwrite"}) { // only the answer to the last question counts
+        when_shown("TvkAsk", [=](GtkWidget *box) {
+            EXPECT_THAT(visible_texts(box), testing::HasSubstr("/index/book.idx exist"));
+            answer("TvkAsk", "Directory", then);
+            click(box, "Delete");
+        });
+        EXPECT_EQ(finalize(), *then == 'C' ? 6 : 0);
+        EXPECT_EQ(fs::exists(root / "index/book.idx"), *then == 'C');
+    }
     take_ticket();
+    fs::remove_all(job.destination);
 
     fill(root / "texts");
     expect_answers(root / "texts", {"Overwrite", "Merge", "Edit", "Cancel"});
@@ -251,6 +288,7 @@ TEST_F(Request, TellsWhatIsWrongWithAJob) {
 }
 
 TEST_F(Request, AHastyReturnDeletesOnlyAFinalizedJob) {
+    KTL_ENV->home = root.path(); // it holds the pages
     auto press_return = [](GtkWidget *box) {
         EXPECT_THAT(visible_texts(box), testing::HasSubstr("Delete job? Y/N\nbook, pages: 3"));
         keep_screenshot(box, "delete-job");
@@ -262,6 +300,21 @@ TEST_F(Request, AHastyReturnDeletesOnlyAFinalizedJob) {
     ASSERT_TRUE(finalize_marker_move(job.id, finalize_marker::ticket, finalize_marker::ready));
     when_shown("TvkYesNo", press_return);
     EXPECT_EQ(tvk_delete_job(top(), job.place.job_file), 0);
+}
+
+// A home that was copied for a trial works on them, too.
+TEST_F(Request, PagesOutsideTheHomeAreNamedAndOutlastAHastyReturn) {
+    write_file(finalize_marker_path(job.id, finalize_marker::ready), "");
+    for (auto request :
+         {+[](GtkWidget *parent, cstr file) { return tvk_delete_job(parent, file); },
+          +[](GtkWidget *parent, cstr file) { return tvk_finalize_delete_job(parent, file, 0); }}) {
+        when_shown("TvkYesNo", [&](GtkWidget *box) {
+            EXPECT_THAT(visible_texts(box), testing::HasSubstr("pages: 3 in " + job.place.capture_path));
+            EXPECT_EQ(gtk_window_get_focus(GTK_WINDOW(box)), find(box, "No"));
+            click(box, "No");
+        });
+        EXPECT_NE(request(top(), job.place.job_file), 0);
+    }
 }
 
 TEST_F(Request, DeletingNeedsAYes) {

@@ -326,8 +326,25 @@ TEST_F(QueueWindow, PowersOffUnlessSomebodyTouchesTheQueue) {
     expect_box("Please close all applications.", arm);
     ASSERT_EQ(tvk_delete_job2(window, job.place.job_file), 0);
     EXPECT_EQ(call_of("shutdown"), "<-h><now>");
-    EXPECT_EQ(exit_message, "quick");
+    EXPECT_TRUE(wait_until([&] { return exit_message == "quick"; }));
     EXPECT_EQ(cell(0, COL_STATUS_STR), "Deleted");
+}
+
+TEST_F(QueueWindow, StaysWhenTheSystemRefusesToShutDown) {
+    write_file(env.home / "shutdown", "#!/bin/sh\necho Access denied >&2\nexit 1\n");
+    bool ends = false;
+    ktl_script_signal_add(window, "signal-ktl-exit", [&] { ends = true; });
+    when_shown("TvkEdit", [](GtkWidget *box) { click(box, "Ok"); });
+    ktl_script_signal_send("signal-finalize-shutdown-after-finalize", "1");
+    std::string told;
+    when_shown("TvkMsg", [&](GtkWidget *box) {
+        told = visible_texts(box);
+        close_window(box);
+    });
+    ASSERT_EQ(tvk_finalize_job(window, job.place.job_file, 0, false), 0);
+    ASSERT_TRUE(wait_until([&] { return !told.empty(); }));
+    EXPECT_THAT(told, HasSubstr("The system refused to shut down.\nAccess denied"));
+    EXPECT_FALSE(ends);
 }
 
 TEST_F(QueueWindow, ClosingAsksAndLeavesTheJobToTheNextStart) {

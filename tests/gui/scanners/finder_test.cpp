@@ -113,6 +113,54 @@ TEST_F(Finder, TheEditorSavesWithoutAConnectionAndStaysOpenWhenItCannotWrite) {
     EXPECT_TRUE(gtk_widget_is_sensitive(find(finder, "Edit"))) << "it stays selected";
 }
 
+TEST_F(Finder, WhatAColleagueCorrectedMeanwhileStays) {
+    const std::string old = absent_host(), corrected = absent_host();
+    define({.name = "Old", .scanner_id = "a", .host = old, .mac = "0a1b2c3d4e5f"});
+    tvk_skv_connect_set_auto_close(true);
+    select_row(open(false), "Old");
+
+    // He changed another field, and is asked for the scanner at its new address.
+    when_shown("TvkScannerEdit", [&](GtkWidget *editor) {
+        define({.name = "Old", .scanner_id = "a", .host = scanner.host(), .mac = "0a1b2c3d4e5f"});
+        type_into(editor, "name", "New");
+        click(editor, "Save");
+    });
+    click(finder, "Edit");
+    EXPECT_EQ(defined("a").name + defined("a").host, "New" + scanner.host());
+    EXPECT_EQ(defined("a").hostname, "BOOK-0a1b2c3d4e5f");
+
+    // He changed the same: that is shown first.
+    when_shown("TvkScannerEdit", [&](GtkWidget *editor) {
+        define({.name = "Cellar", .scanner_id = "a", .host = corrected});
+        type_into(editor, "name", "Newest");
+        std::shared_ptr<std::string> said = answer_when_shown("TvkMsg", "Ok");
+        click(editor, "Save");
+        EXPECT_THAT(*said, HasSubstr("Cellar"));
+        EXPECT_EQ(defined("a").name, "Cellar");
+        click(editor, "Save");
+    });
+    click(finder, "Edit");
+    EXPECT_EQ(defined("a").name + defined("a").host, "Newest" + corrected);
+
+    define({.name = "Cellar", .scanner_id = "a", .host = corrected});
+    answer_when_shown("TvkYesNo", "Yes");
+    std::shared_ptr<std::string> said = answer_when_shown("TvkMsg", "Ok");
+    click(finder, "Remove");
+    EXPECT_THAT(*said, HasSubstr("Cellar"));
+    EXPECT_THAT(list_rows(finder), ElementsAre("a|Cellar|" + corrected));
+
+    when_shown("TvkScannerEdit", [&](GtkWidget *editor) {
+        std::remove(gen_path({KTL_ENV->path_cfg_scanner, "a"}).c_str());
+        type_into(editor, "name", "Back");
+        said = answer_when_shown("TvkMsg", "Ok");
+        click(editor, "Save");
+        EXPECT_THAT(*said, HasSubstr("removed"));
+        close_window(editor);
+    });
+    click(finder, "Edit");
+    EXPECT_FALSE(ktl_scanner_cfg_exist(nullptr, "a"));
+}
+
 TEST_F(Finder, RemoveCanBeUndoneAcrossFileSystemsAndKeepsTheScannerWhenItFails) {
     define({.name = "Cellar", .scanner_id = "a"});
     std::string now = std::to_string(std::time(nullptr));

@@ -98,7 +98,7 @@ TEST_F(ScriptCombos, TemplatesFollowTheirSignalsAndTheUsersRight) {
     store("templates/1/job", "Job.JobTemplateName", "Book");
     store("templates/2/job", "Job.JobTemplateName", "Not offered");
     store("templates/2/job-local", "JobLocal.QuickSelectCombo", std::int64_t(0));
-    restrict_to_supervisor("ChangeTemplate");
+    restrict_to_supervisor("signal-ktl-job-create");
     log_in(MODES_STORAGE_OPERATOR);
     listen("signal-script-templ-changed");
     listen("signal-ktl-login-temp");

@@ -7,9 +7,11 @@
 #include "gui/signals/lua_ktl.h"
 #include "gui/signals/signal_test.h"
 #include "gui/signals/tvk_events.h"
+#include "gui/signals/tvk_status.h"
 #include "gui/toolkit/main_thread.h"
 #include "test-support/scripted_scanner.h"
 
+#include <filesystem>
 #include <set>
 
 namespace {
@@ -32,7 +34,11 @@ protected:
 
 class Lua : public signals_test {
 protected:
-    Lua() { listen({"note", "signal-img-mng-cmd", "signal-ktl-scanner-select"}); }
+    Lua() {
+        listen({"note", "signal-img-mng-cmd", "signal-ktl-scanner-select"});
+        gtk_container_add(GTK_CONTAINER(top()), tvk_status_new());
+        gtk_widget_show_all(top());
+    }
 
     int start(const std::string &text) {
         std::string file = env.home / (std::to_string(scripts_++) + ".lua");
@@ -199,6 +205,34 @@ TEST_F(Lua, AStopEndsEveryScriptAndLetsAWatchingOneTidyUp) {
         global_prop.lua_stop = 1;
         EXPECT_EQ(finish().back(), last) << text;
     }
+}
+
+TEST_F(Lua, AFaultIsInTheStatusLineWithItsPlace) {
+    const std::pair<const char *, const char *> cases[] = {
+        {"\nerror('no page')", "0.lua:3: no page"}, {"if then", "1.lua:2: unexpected symbol near 'then'"}};
+    for (auto [text, shown] : cases) {
+        start(text);
+        finish();
+        EXPECT_TRUE(wait_until([&] { return visible_texts(top()).find(shown) != std::string::npos; }))
+            << shown;
+    }
+}
+
+TEST_F(Lua, ClosingEndsWhatAScriptHasCalled) {
+    for (const char *call : {"os.execute(work)", "io.popen(work):read('a')"}) {
+        start("work = \"echo 'a b' >" + env.home / "started" + "; sleep 100; echo\"\n" + call
+              + " note('more')");
+        ASSERT_TRUE(wait_until([&] { return file_exists(env.home / "started"); }));
+        EXPECT_EQ(read_file(env.home / "started"), "a b\n");
+        std::filesystem::remove(env.home / "started");
+        lua_ktl_deinit();
+        EXPECT_EQ(finish(), texts{}) << call;
+    }
+}
+
+TEST_F(Lua, CallsTellTheirOutputAndEnd) {
+    start("note(io.popen('echo 1; exit 3'):read() .. table.concat({select(2, os.execute('exit 3'))}, ' '))");
+    EXPECT_EQ(finish(), texts{"note:1exit 3"});
 }
 
 TEST_F(Lua, ClosingWaitsForAScriptThatWaitsForTheMainLoop) {

@@ -141,9 +141,37 @@ TEST_F(TemplateBrowser, UndoBringsTheLastOneBackUnderANewId) {
     EXPECT_EQ(reloads, 1);
 }
 
-TEST_F(TemplateBrowser, NothingIsDeletedUnlessItsCopyIsWhole) {
+TEST_F(TemplateBrowser, WhatAColleagueHasSavedMeanwhileStays) {
     run(JOB_TEMPL_BROWSER_CHOOSE, nullptr, [this] {
-        ASSERT_EQ(::symlink("nowhere", (folder("maps") + "/unreadable").c_str()), 0);
+        select_row(browser.get(), "Maps");
+        when_shown("TvkYesNo", [](GtkWidget *question) {
+            write_cfg(folder("maps"), "job", {{"Job.JobTemplateName", "Maps"}, {"Job.ShortInfo", "Charts"}});
+            click(question, "Yes");
+        });
+        auto said = answer_when_shown("TvkMsg", "Ok");
+        press("Remove");
+        EXPECT_THAT(*said, HasSubstr("somebody else has changed"));
+        EXPECT_THAT(list_rows(browser.get()), testing::Contains(StartsWith("Maps|Charts")));
+        EXPECT_TRUE(file_exists(folder("maps")));
+
+        // A mark that is saved here does not show what he has changed before.
+        real_click_row_end(browser.get(), "Maps");
+        EXPECT_TRUE(wait_until([this] { return is_usable("Save"); }));
+        write_cfg(folder("maps"), "job", {{"Job.ShortInfo", "Atlases"}});
+        press("Save");
+        said = answer_when_shown("TvkMsg", "Ok");
+        remove("Maps");
+        EXPECT_THAT(list_rows(browser.get()), testing::Contains(StartsWith("Maps|Atlases")));
+        EXPECT_TRUE(file_exists(folder("maps")));
+        remove("Maps"); // now it was shown
+        EXPECT_FALSE(file_exists(folder("maps")));
+        press("Cancel");
+    });
+}
+
+TEST_F(TemplateBrowser, NothingIsDeletedUnlessItsCopyIsWhole) {
+    ASSERT_EQ(::symlink("nowhere", (folder("maps") + "/unreadable").c_str()), 0);
+    run(JOB_TEMPL_BROWSER_CHOOSE, nullptr, [this] {
         std::shared_ptr<std::string> said = answer_when_shown("TvkMsg", "Ok");
         remove("Maps");
         EXPECT_THAT(*said, HasSubstr("ERROR: remove job template"));
@@ -176,9 +204,9 @@ TEST_F(ViewBrowser, ListsCustomViewsFirstAndSortsOnRequest) {
     ktl::ref browser(tvk_view_browser_new());
     tvk_view_browser_set_view_name(browser.get(), "Wide");
     when_shown("TvkViewBrowser", [](GtkWidget *dialog) {
-        EXPECT_THAT(list_rows(dialog), ElementsAre("Wide|mine", "bare", "Wide|as shipped"));
+        EXPECT_THAT(list_rows(dialog), ElementsAre("Wide|mine", "bare", "Wide|As installed: as shipped"));
         click(dialog, "Info");
-        EXPECT_THAT(list_rows(dialog), ElementsAre("bare", "Wide|as shipped", "Wide|mine"));
+        EXPECT_THAT(list_rows(dialog), ElementsAre("bare", "Wide|As installed: as shipped", "Wide|mine"));
         keep_screenshot(dialog, "views");
         click(dialog, "Select");
     });
@@ -187,7 +215,7 @@ TEST_F(ViewBrowser, ListsCustomViewsFirstAndSortsOnRequest) {
     EXPECT_EQ(tvk_view_browser_get_view_path(browser.get()), env.home / "custom/wide");
 
     browser = ktl::ref(tvk_view_browser_new());
-    tvk_view_browser_set_view_name(browser.get(), "wide"); // as the program knows it
+    tvk_view_browser_set_view_name(browser.get(), env.home / "custom/wide"); // as the program knows it
     when_shown("TvkViewBrowser", [](GtkWidget *dialog) { click(dialog, "Select"); });
     EXPECT_EQ(tvk_dialog_run_with_toplevel(TVK_DIALOG(browser.get()), top(), true), TVK_DIALOG_OK);
     EXPECT_EQ(tvk_view_browser_get_view_path(browser.get()), env.home / "custom/wide");

@@ -99,11 +99,18 @@ TEST_F(TemplateName, MustBeSafeAndNotBuiltIn) {
 TEST_F(TemplateName, AsksBeforeItOverwritesAndWritesTheJobFile) {
     tvk_file_name_select_set_name(dialog, " maps ");
     tvk_file_name_select_set_short_comment(dialog, "Large sheets");
-    when_shown("TvkFileNameSelect", [](GtkWidget *window) {
-        for (const char *answer : {"Back", "Overwrite"}) {
-            answer_when_shown("TvkAsk", answer);
-            click(window, "Save");
-        }
+    when_shown("TvkFileNameSelect", [this](GtkWidget *window) {
+        answer_when_shown("TvkAsk", "Back");
+        click(window, "Save");
+        when_shown("TvkAsk", [this](GtkWidget *question) {
+            write_file(env.home / "templates/maps/job-local", "version=0"); // by a colleague
+            when_shown("TvkAsk", [](GtkWidget *again) {
+                EXPECT_THAT(visible_texts(again), HasSubstr("Somebody else"));
+                click(again, "Overwrite");
+            });
+            click(question, "Overwrite");
+        });
+        click(window, "Save");
     });
     EXPECT_EQ(tvk_dialog_run_with_toplevel(TVK_DIALOG(dialog), top(), false), TVK_DIALOG_OK);
     EXPECT_EQ(tvk_file_name_select_get_name(dialog), "maps");
@@ -144,6 +151,22 @@ TEST_F(PathCombo, RemembersFoldersAndFollowsTheSetting) {
     click(combo, "Default");
     EXPECT_EQ(setting(), standard);
     EXPECT_EQ(rows(combo), 3);
+}
+
+TEST_F(PathCombo, RefusesAFolderThatNoFinalizeCouldName) {
+    GtkWidget *combo = show(create_finalize_path_combo(), 900, 20);
+    const auto before = tvk_path_combo_get_path(combo);
+    const std::string quoted = env.home / "the \"good\" disk", share = env.home / "server=nas,share=Anna's";
+    for (const std::string &folder : {quoted, share})
+        ASSERT_EQ(cre_dir(nullptr, folder), 0);
+    choose_when_asked(quoted);
+    const auto said = answer_when_shown("TvkMsg", "Ok");
+    click(combo, "Browse");
+    EXPECT_THAT(*said, HasSubstr("quotation mark"));
+    EXPECT_EQ(tvk_path_combo_get_path(combo), before);
+    choose_when_asked(share);
+    click(combo, "Browse");
+    EXPECT_EQ(tvk_path_combo_get_path(combo), share);
 }
 
 TEST_F(PathCombo, KeepsWhatAnotherProgramHasAddedMeanwhile) {

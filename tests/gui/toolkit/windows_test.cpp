@@ -1,4 +1,5 @@
 // The top window, the status line and the small services.
+#include "common/global_prop.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
@@ -30,6 +31,23 @@ TEST_F(Theme, ItsSettingsActWhenAllOfItWasRead) {
     ktl::load_theme(env.home / "gtkrc");
     ktl::load_theme(KTL_ROOT_DIR "/share/themes/default/gtk-2.0/gtkrc");
     EXPECT_EQ(fonts, (std::vector<std::string>{"Inter 21", "Inter 10"}));
+}
+
+TEST_F(Theme, IconsAndFixedWidthsFollowTheSizeOfTheFont) {
+    GdkScreen *screen = gdk_screen_get_default();
+    const double usual = gdk_screen_get_resolution(screen);
+    auto icon_size_at = [&](double dots) {
+        gdk_screen_set_resolution(screen, dots);
+        ktl::load_theme();
+        return global_prop.icon_w;
+    };
+    EXPECT_EQ(icon_size_at(192), 48);
+    EXPECT_EQ(global_prop.dialog_scale, 2);
+    EXPECT_EQ(icon_size_at(usual), 24);
+    global_prop.icon_w = 36; // as the command line says
+    EXPECT_EQ(icon_size_at(192), 36);
+    global_prop.icon_w = 24;
+    gdk_screen_set_resolution(screen, usual);
 }
 
 using PageName = gui_test;
@@ -257,10 +275,12 @@ TEST_F(StatusLine, ShowsTheFirstLineInTheColoursOfItsLevel) {
     const ktl::rgb neutral = background();
     tvk_status_line_set_text(line, STATUS_LINE_ERROR, "No paper\r\nmore");
     EXPECT_EQ(text(), "No paper");
-    EXPECT_EQ(background(), KTL_ENV->bg_color_error);
+    const ktl::rgb red = background();
+    EXPECT_TRUE(red.red > 0xc000 && red.green + red.blue == 0);
+    EXPECT_EQ(gtk_widget_get_style(line->m.label)->fg[GTK_STATE_NORMAL].green, 0xffff) << "white on it";
     tvk_status_line_set_text(line, 9, nullptr);
     EXPECT_EQ(text(), " ");
-    EXPECT_EQ(background(), KTL_ENV->bg_color_error);
+    EXPECT_EQ(background(), red);
 
     tvk_status_line_set_text_ext(line, STATUS_LINE_INFO, "Save", 10);
     EXPECT_EQ(background(), KTL_ENV->bg_color_info);

@@ -71,6 +71,12 @@ protected:
         modes_set_mode(logged_in);
     }
     static std::string file() { return KTL_ENV->file_dst_user_list; }
+    // By a supervisor at another workstation.
+    static void elsewhere(const std::function<void(ktl_cfg_t &)> &change) {
+        auto list = ktl_cfg_new(file(), 0);
+        change(*list);
+        ASSERT_EQ(ktl_cfg_write(list.get()), 0);
+    }
 };
 
 TEST_F(Users, ASupervisorSetsUpAnOperatorWhoMayNotFinalize) {
@@ -162,11 +168,6 @@ TEST_F(Users, AnOperatorGetsOnlyTheEditorOfHisOwnPassword) {
 
 TEST_F(Users, ASaveKeepsWhatOthersChangedMeanwhile) {
     manage({{"boss", USER_SUPERVISOR}, {"anna", USER_OPERATOR}, {"carl", USER_SUPERVISOR}}, USER_SUPERVISOR);
-    auto elsewhere = [](const std::function<void(ktl_cfg_t &)> &change) {
-        auto list = ktl_cfg_new(file(), 0);
-        change(*list);
-        ASSERT_EQ(ktl_cfg_write(list.get()), 0);
-    };
     auto users = [] {
         std::map<std::string, int> enabled;
         for (const user_t &user : user_file_read(*ktl_cfg_new(file(), 0), {}))
@@ -199,6 +200,98 @@ TEST_F(Users, ASaveKeepsWhatOthersChangedMeanwhile) {
     });
     tvk_user_list_dialog_run(top());
     EXPECT_NE(refusal.find("needs an enabled supervisor"), refusal.npos);
+}
+
+TEST_F(Users, OfTwoSupervisorsNeitherUndoesWhatTheOtherDid) {
+    const std::string hash = user_password_hash("new one");
+    const user_t anna{"anna", USER_OPERATOR}, another{"anna", USER_OPERATOR, 1, hash};
+    auto choose_officer = [](GtkWidget *editor) {
+        tvk_dialog_combo_set_entry_by_id(find(editor, "group"), USER_OFFICER);
+        click(editor, "Ok");
+    };
+    auto type_password = [](GtkWidget *editor) {
+        type(editor, "password", "new one");
+        type(editor, "retyped-password", "new one");
+        click(editor, "Ok");
+    };
+    const struct {
+        std::optional<user_t> theirs;
+        const char *button;
+        std::function<void(GtkWidget *)> mine;
+        std::optional<user_t> after;
+        bool is_told;
+    } cases[] = {
+        {user_t{"anna", USER_OPERATOR, 0}, "Edit", choose_officer, user_t{"anna", USER_OFFICER, 0}, false},
+        {user_t{"anna", USER_OFFICER, 0}, "Passwd", type_password, user_t{"anna", USER_OFFICER, 0, hash},
+         false},
+        {another, "Edit", choose_officer, another, true},
+        {another, "Delete", {}, another, true},
+        {std::nullopt, "Passwd", type_password, std::nullopt, true},
+        {std::nullopt, "Delete", {}, std::nullopt, false},
+    };
+    for (const auto &each : cases) {
+        std::filesystem::remove(file());
+        manage({{"boss", USER_SUPERVISOR}, anna}, USER_SUPERVISOR);
+        std::string told;
+        when_shown("TvkUserListDialog", [&](GtkWidget *dialog) {
+            select_row(dialog, "1");
+            if (each.mine)
+                when_shown("TvkUserEdit", each.mine);
+            else
+                when_shown("TvkAsk", [](GtkWidget *question) { click(question, "Delete"); });
+            click(dialog, each.button);
+            elsewhere([&](ktl_cfg_t &list) {
+                user_file_remove(list, "anna");
+                if (each.theirs)
+                    user_file_put(list, *each.theirs);
+            });
+            if (each.is_told)
+                confirm_box(&told);
+            click(dialog, "Save");
+            click(dialog, "Close");
+        });
+        tvk_user_list_dialog_run(top());
+        std::optional<user_t> now;
+        for (const user_t &user : user_file_read(*ktl_cfg_new(file(), 0), {}))
+            if (user.name == "anna")
+                now = user;
+        EXPECT_EQ(now, each.after) << each.button;
+        EXPECT_EQ(told.find("anna") != told.npos, each.is_told) << each.button;
+    }
+}
+
+TEST_F(Users, ALoginThatWaitedOverNightKnowsTheUsersOfTheMorning) {
+    manage({{"boss", USER_SUPERVISOR}, {"anna", USER_OPERATOR, 1, user_password_hash("old one")}}, 0);
+    when_shown("TvkLogin", [](GtkWidget *login) {
+        GtkWidget *user = find(login, "user");
+        elsewhere([](ktl_cfg_t &list) { user_file_put(list, {"boss", USER_SUPERVISOR, 0}); });
+        click(login, "Ok"); // not as the one who is first now
+        EXPECT_TRUE(find(login, "This user may no longer log in"));
+        EXPECT_EQ(modes_get_mode(), 0u);
+        tvk_dialog_combo_set_entry_by_id(user, 0);
+        elsewhere([](ktl_cfg_t &list) {
+            user_file_remove(list, "boss");
+            user_file_put(list, {"anna", USER_OPERATOR, 1, user_password_hash("new one")});
+            user_file_put(list, {"carl", USER_OFFICER});
+        });
+        type(login, "password", "old one");
+        click(login, "Ok"); // at once, before the list follows
+        EXPECT_TRUE(find(login, "Password dosn't match"));
+        elsewhere([](ktl_cfg_t &list) { user_file_put(list, {"dora", USER_OFFICER}); });
+        EXPECT_TRUE(wait_until([&] {
+            return gtk_tree_model_iter_n_children(gtk_combo_box_get_model(GTK_COMBO_BOX(user)), nullptr) == 3;
+        }));
+        EXPECT_EQ(tvk_dialog_combo_get_display_string(user), "anna");
+        GtkEntry *password = GTK_ENTRY(find(login, "password"));
+        gtk_entry_set_text(password, "new ");
+        gtk_widget_grab_focus(find(login, "Ok")); // as at the start
+        xdotool(pointer_to(login, 5, 5));
+        xdotool({"type", "one"});
+        EXPECT_TRUE(wait_until([&] { return gtk_entry_get_text(password) == std::string("new one"); }));
+        click(login, "Ok");
+    });
+    ktl_script_signal_send("signal-ktl-login");
+    EXPECT_EQ(modes_get_user(), "anna");
 }
 
 TEST_F(Users, TheLoginComesBackUntilSomebodyIsIn) {

@@ -1,11 +1,12 @@
 #include "test-share/share.h"
 
+#include "base/process/child.h"
+
 #include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <spawn.h>
 #include <stdexcept>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
@@ -53,7 +54,7 @@ share::~share() {
 void share::unmount() {
     if (!server_)
         return;
-    ::umount2(path_.c_str(), MNT_DETACH);
+    run_child({"fusermount3", "-uz", path_}); // which every account may
     ::kill(server_, SIGKILL);
     ::waitpid(server_, nullptr, 0);
     server_ = 0;

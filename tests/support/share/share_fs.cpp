@@ -1,6 +1,6 @@
 // A file system that shows a folder as a network share would, with all that a share may do to its users.
 //
-//     test-share [-locks | -no-locks] [-ignore-case] FOLDER MOUNT-POINT
+//     test-share [-locks | -no-locks] [-ignore-case] [-type=NAME] FOLDER MOUNT-POINT
 //
 // It runs until it gets SIGTERM. Locks hold on one mount only, unless -locks makes them hold between all
 // mounts of the folder; two mounts are two machines. With -no-locks no file can be locked. An open file that
@@ -10,6 +10,8 @@
 //     hang       the server does not answer
 //     off        every call fails
 //     nosync     fsync is refused
+//     repeat     a rename is done, and then asked for again: the answer is that there is no such file
+//     onward     a file is written from its beginning to its end
 //     clock=N    the server's clock is N seconds ahead
 #define FUSE_USE_VERSION 314
 #include <fuse3/fuse.h>
@@ -40,7 +42,7 @@ std::string folder;
 bool ignores_case = false;
 
 struct mode {
-    bool hangs = false, is_off = false, refuses_sync = false;
+    bool hangs = false, is_off = false, refuses_sync = false, only_onward = false, repeats = false;
     int clock = 0;
 
     mode() {
@@ -49,6 +51,8 @@ struct mode {
             hangs |= word == "hang";
             is_off |= word == "off";
             refuses_sync |= word == "nosync";
+            only_onward |= word == "onward";
+            repeats |= word == "repeat";
             if (word.starts_with("clock="))
                 clock = std::atoi(word.c_str() + 6);
         }
@@ -131,7 +135,12 @@ int read_folder(const char *path, void *buffer, fuse_fill_dir_t fill, off_t, fus
 }
 
 int write_file(const char *, const char *bytes, size_t size, off_t offset, fuse_file_info *info) {
-    return ask_file([&] {
+    return ask_file([&]() -> ssize_t {
+        struct stat now {};
+        if (mode().only_onward && (::fstat(int(info->fh), &now) != 0 || offset != now.st_size)) {
+            errno = EOPNOTSUPP;
+            return -1;
+        }
         const ssize_t written = ::pwrite(int(info->fh), bytes, size, offset);
         if (const int ahead = mode().clock; ahead && written > 0) {
             const timespec times[2] = {{0, UTIME_OMIT}, {std::time(nullptr) + ahead, 0}};
@@ -176,7 +185,11 @@ fuse_operations operations() {
     calls.rename = [](const char *from, const char *to, unsigned flags) {
         if (flags)
             return -EINVAL;
-        return ask(from, [&](const char *place) { return ::rename(place, place_of(to).c_str()); });
+        return ask(from, [&](const char *place) {
+            const std::string target = place_of(to);
+            const int result = ::rename(place, target.c_str());
+            return result == 0 && mode().repeats ? ::rename(place, target.c_str()) : result;
+        });
     };
     calls.chmod = [](const char *path, mode_t permissions, fuse_file_info *) {
         return ask(path, [&](const char *place) { return ::chmod(place, permissions); });
@@ -217,10 +230,14 @@ fuse_operations operations() {
 
 int main(int argc, char **argv) {
     fuse_operations calls = operations();
+    // Only root may let other accounts in.
+    std::string options = ::geteuid() == 0 ? "allow_other,fsname=test-share" : "fsname=test-share";
     int word = 1;
     for (; word < argc && argv[word][0] == '-'; word++)
         if (std::strcmp(argv[word], "-ignore-case") == 0)
             ignores_case = true;
+        else if (std::strncmp(argv[word], "-type=", 6) == 0)
+            options += std::string(",subtype=") + (argv[word] + 6);
         else if (std::strcmp(argv[word], "-locks") == 0)
             calls.flock = [](const char *, fuse_file_info *info, int operation) {
                 return ask_file([&] { return ::flock(int(info->fh), operation); });
@@ -232,7 +249,7 @@ int main(int argc, char **argv) {
     folder = fs::absolute(argv[word]);
     ::umask(0);                         // the permissions come with the calls
     ::prctl(PR_SET_PDEATHSIG, SIGTERM); // of a test that crashes
-    const char *words[] = {argv[0], "-o", "allow_other,fsname=test-share", nullptr};
+    const char *words[] = {argv[0], "-o", options.c_str(), nullptr};
     fuse_args args = FUSE_ARGS_INIT(3, const_cast<char **>(words));
     fuse *server = fuse_new(&args, &calls, sizeof calls, nullptr);
     if (!server || fuse_mount(server, argv[word + 1]) != 0)

@@ -113,6 +113,21 @@ TEST(folpdf, takes_page_sizes_from_the_resolution) {
     }
     EXPECT_TRUE(run_tool({"/usr/bin/pdfimages", "-list", job.output}).says(" 100   100 "));
 
+    // Compressed and resampled, a fax keeps its shape too.
+    job.add("fax.bmp", write_bmp, {.width = 200, .height = 100, .bits = 8});
+    job.add("fax.png", write_png, {.width = 200, .height = 100, .bits = 8});
+    for (const char *name : {"fax.bmp", "fax.png"}) {
+        write_file(job / "info/" + name, "version=2\nint image_x_dpi 200\nint image_y_dpi 100\n"
+                                         "int image_dpi 200\nint image_ppi 200\n"
+                                         "int image_width 200\nint image_height 100\n");
+        for (const std::vector<std::string> &options :
+             {std::vector<std::string>{name}, {"-compr", "yes", name}, {"-resample", "100", name}}) {
+            ASSERT_EQ(job.run(options).status, 0);
+            EXPECT_NE(pdf_info(job.output).find("72 x 72 pts"), std::string::npos)
+                << options[0] << name << pdf_info(job.output);
+        }
+    }
+
     std::filesystem::remove(job / "info/ppm");
     EXPECT_EQ(job.run({"ppm"}).status, 1);
 }
@@ -343,16 +358,21 @@ TEST(folpdf, signs_the_document) {
 TEST(folpdf, leaves_no_book_that_could_not_be_signed) {
     folpdf_job job;
     job.add("1", write_jpeg);
-    for (const char *script : {"exit 0\n", "exit 3\n", "cat \"$5\" > \"$7\"\n"}) {
+    ASSERT_EQ(job.run({"1"}).status, 0);
+    std::filesystem::rename(job.output, job / "one page");
+    const std::string loses_one = "{ cat '" + job / "one page" + "'; yes | head -c 99999; } > \"$7\"\n";
+    const char *const aborted = "kill $PPID; echo half > \"$7\"; kill $$\n"; // both programs get the signal
+    for (const std::string script :
+         {"exit 0\n", "exit 3\n", "cat \"$5\" > \"$7\"\n", loses_one.c_str(), aborted}) {
         write_file(job.output.replace(0, job.output.size(), job / "book.pdf"),
                    "an older and much longer book");
         stand_in runtime("java", script);
-        tool_result result =
-            job.run({"-portable-signer-active", "1", "-portable-signer-javaw-path", runtime / "java", "1"});
+        tool_result result = job.run(
+            {"-portable-signer-active", "1", "-portable-signer-javaw-path", runtime / "java", "1", "1"});
         EXPECT_EQ(result.status, 1) << result.output;
         EXPECT_TRUE(result.says("folpdf: ERROR"));
-        EXPECT_FALSE(file_exists(job.output));
-        EXPECT_TRUE(is_valid_pdf(job.output + ".tmp")); // to be looked at
+        for (const char *beside : {"", ".tmp", ".tmp..pdf"})
+            EXPECT_FALSE(file_exists(job.output + beside)) << script;
     }
     write_file(job / "broken", "version=1\ngroup {{{");
     EXPECT_EQ(job.run({"-jsign-pdf-par-file", job / "broken", "1"}).status, 1);

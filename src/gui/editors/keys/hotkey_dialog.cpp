@@ -11,6 +11,8 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
+#include <algorithm>
+
 struct TvkHotkeyDialog {
     TvkDialog parent;
     struct {
@@ -38,11 +40,15 @@ void save(TvkHotkeyDialog *self) {
         ktl::editors::tell_not_written(GTK_WIDGET(self), unwritten);
 }
 
-void close_checked(TvkHotkeyDialog *self) {
-    if (!tvk_dialog_check_discard(&self->parent) || self->parent.m.destroyed)
-        return;
-    g_signal_emit_by_name(self, "hotkey_close", nullptr);
-    gtk_widget_destroy(GTK_WIDGET(self));
+// False when the operator keeps his edits.
+bool close_checked(TvkHotkeyDialog *self) {
+    if (!self->parent.m.destroyed && !tvk_dialog_check_discard(&self->parent))
+        return false;
+    if (!self->parent.m.destroyed) {
+        g_signal_emit_by_name(self, "hotkey_close", nullptr);
+        gtk_widget_destroy(GTK_WIDGET(self));
+    }
+    return true;
 }
 
 void allow_minimizing(GtkWidget *owner, bool allowed) {
@@ -164,6 +170,15 @@ GtkWidget *ktl::edit_hotkeys(GtkWidget *owner, hotkey_editing editing, cstr comm
     allow_minimizing(owner, false);
     gtk_widget_show_all(dialog);
     return dialog;
+}
+
+bool ktl::close_hotkey_editors() {
+    g_autoptr(GList) windows = gtk_window_list_toplevels();
+    std::vector<ref<TvkHotkeyDialog>> editors;
+    for (GList *window = windows; window; window = window->next)
+        if (G_TYPE_CHECK_INSTANCE_TYPE(window->data, tvk_hotkey_dialog_get_type()))
+            editors.emplace_back(static_cast<TvkHotkeyDialog *>(window->data));
+    return std::ranges::all_of(editors, [](const auto &editor) { return close_checked(editor.get()); });
 }
 
 void ktl::print_into_editor(hotkey_t &table, const weak<> &editor) {

@@ -38,6 +38,8 @@ struct hotkey_editing {
 // it. Edits work at once by way of the temporary file, and are dropped when it is closed without saving. A
 // `command` gets a new row.
 GtkWidget *edit_hotkeys(GtkWidget *owner, hotkey_editing editing, cstr command = nullptr);
+// Closes all that are open, each as its own button does. False when the operator keeps his edits.
+[[nodiscard]] bool close_hotkey_editors();
 // What the table prints goes to the log, and into `editor` whenever that is open. Both are members of one
 // owner.
 void print_into_editor(hotkey_t &table, const weak<> &editor);

@@ -14,6 +14,7 @@
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/toolkit/file_sel.h"
+#include "gui/toolkit/icon.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 
@@ -24,7 +25,9 @@ struct TvkSignalHotkey {
     struct {
         program_panes panes;
         std::optional<std::string> file_hotkey;             // that the operator loaded or saved
+        std::vector<ktl::hotkey_source_page> file_pages;    // as he knows that file
         std::vector<ktl::hotkey_source_page> sidebar_pages; // as last read or exported
+        std::string sidebar_view;                           // the view that they are of
         std::vector<ktl::hotkey_source_page> kept_pages;    // as last read from or written to any file
         GtkWidget *button_all;
         bool display_all;
@@ -39,6 +42,10 @@ namespace {
 
 std::string in_view(const char *folder, const char *name) {
     return gen_path({ktl_env_get_member(nullptr, &ktl_env_t::path_view_active), folder, name});
+}
+
+std::string view_name() {
+    return tvk_split_file_part(KTL_ENV->path_view_active).value_or("");
 }
 
 std::string sidebar_source() {
@@ -72,6 +79,7 @@ void follow_sidebar(TvkSignalHotkey *self) {
     auto &m = self->m;
     if (m.file_hotkey || edited(self).pages != m.sidebar_pages)
         return;
+    m.sidebar_view = view_name();
     if (auto source = ktl::read_hotkey_source(sidebar_source()); source && source->pages != m.sidebar_pages) {
         tvk_hotkey_list_set_source(m.panes.hotkey_list.get(), *source);
         m.kept_pages = m.sidebar_pages = source->pages;
@@ -90,7 +98,7 @@ void load(TvkSignalHotkey *self) {
     if (!may_discard(self))
         return;
     tvk_hotkey_list_set_source(panes.hotkey_list.get(), *source);
-    self->m.kept_pages = edited(self).pages;
+    self->m.kept_pages = self->m.file_pages = edited(self).pages;
     self->m.file_hotkey = file;
 }
 
@@ -102,24 +110,29 @@ void save(TvkSignalHotkey *self, std::optional<std::string> file) {
                                           lingo_get_string("hotkey", "Save hotkey src file"));
     if (!file || !panes.is_open())
         return;
+    if (const auto now = ktl::read_hotkey_source(file);
+        now && file == self->m.file_hotkey && now->pages != self->m.file_pages) {
+        self->m.file_pages = now->pages; // who has read that can save over it
+        return ktl::tell_changed_meanwhile(self, {*file});
+    }
     if (ktl::write_hotkey_source(edited(self), file) != 0)
         return tell_not_written(panes.window(), file);
-    self->m.kept_pages = edited(self).pages;
+    self->m.kept_pages = self->m.file_pages = edited(self).pages;
     self->m.file_hotkey = file;
 }
 
 // The installed views are not the operator's to change: he gets a copy, which is found before them.
 bool make_view_own() {
-    std::string view = KTL_ENV->path_view_active;
+    const std::string view = KTL_ENV->path_view_active, name = tvk_split_file_part(view).value_or("");
     if (tvk_split_path(view) != KTL_ENV->path_view_system)
         return true;
-    std::string own = gen_path({KTL_ENV->path_view_custom, tvk_split_file_part(view)});
+    const std::string own = gen_path({KTL_ENV->path_view_custom, name});
     if (!g_file_test(own.c_str(), G_FILE_TEST_EXISTS)
         && (cre_dir(nullptr, own) != 0 || copy_dir(view, own, 0) != 0)) {
         del_dir(own); // half a copy would hide the installed view from then on
         return false;
     }
-    ktl_env_create_path_view_active(nullptr);
+    ktl_env_choose_view(name);
     return true;
 }
 
@@ -147,16 +160,28 @@ std::optional<std::string> export_list(TvkSignalHotkey *self, int (*generate)(cs
     if (!make_view_own())
         return failed(KTL_ENV->path_view_custom);
     const std::string list_file = sidebar_source(), output = chosen ? *chosen : in_view("scripte", name);
+    if (const auto now = ktl::read_hotkey_source(list_file);
+        now && view_name() == self->m.sidebar_view && now->pages != self->m.sidebar_pages) {
+        self->m.sidebar_pages = now->pages; // who has read that can replace them
+        ktl::tell_changed_meanwhile(self, {list_file});
+        return std::nullopt;
+    }
     if (cre_dir(nullptr, tvk_split_path(list_file)) != 0 || ktl::write_hotkey_source(source, list_file) != 0)
         return failed(list_file);
     self->m.kept_pages = self->m.sidebar_pages = source.pages;
+    self->m.sidebar_view = view_name();
     if (cre_dir(nullptr, tvk_split_path(output)) != 0 || generate(list_file, output) != 0)
         return failed(output);
     return output;
 }
 
 void export_sidebar(TvkSignalHotkey *self) {
-    if (export_list(self, tvk_hotkey_sidebar_generate, "ktl-sidebar.ktl-scr"))
+    const ktl::ref keep(self);
+    const int answer = tvk_status_yes_no(
+        GTK_WIDGET(self), icon_get("dlg_ask"),
+        lingo_get_string("hotkey", "Replace the buttons of the sidebar by those of this list?"));
+    if (answer == TVK_ANSWER_YES && self->m.panes.is_open()
+        && export_list(self, tvk_hotkey_sidebar_generate, "ktl-sidebar.ktl-scr"))
         ktl_script_signal_send("signal-ktl-load-user-view", nullptr, {.src = GTK_WIDGET(self)});
 }
 

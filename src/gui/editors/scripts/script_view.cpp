@@ -4,6 +4,7 @@
 #include "base/files/atomic_file.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "base/text/tvk_text.h"
 #include "common/ktl_env.h"
 #include "gui/editors/parts.h"
 #include "gui/editors/scripts/script_attr.h"
@@ -28,6 +29,7 @@ struct TvkScriptView {
         std::unique_ptr<ktl_script_t> script;
         std::vector<std::unique_ptr<ktl_script_item_t>> items; // all but its root, removed ones too
         std::string script_file;
+        std::optional<std::string> file_text; // as the operator knows that file
         std::optional<std::string> prototype_file;
         bool changed, reorders;
     } m;
@@ -298,6 +300,18 @@ GtkWidget *element_column(TvkScriptView *self) {
     return ktl::column({help, ktl::grow(ktl::scrolled(m.list_view))});
 }
 
+void save_script(TvkScriptView *self) {
+    auto &m = self->m;
+    if (const auto now = tvk_read_file_to_mem(m.script_file); now && now != m.file_text) {
+        m.file_text = now; // who has read that can save over it
+        return ktl::tell_changed_meanwhile(self, {m.script_file});
+    }
+    if (script_view_write_script(GTK_WIDGET(self), m.script_file) != 0)
+        return;
+    m.changed = false;
+    m.file_text = tvk_read_file_to_mem(m.script_file);
+}
+
 GtkWidget *button_row(TvkScriptView *self) {
     auto &m = self->m;
     m.button_verbose = gtk_toggle_button_new_with_label(lingo_get_string("script-view", "Verbose"));
@@ -311,10 +325,8 @@ GtkWidget *button_row(TvkScriptView *self) {
         button(self, lingo_get_string("script-view", "Run script"), nullptr, [self] { run_script(self); });
     GtkWidget *load =
         button(self, lingo_get_string("script-view", "Load"), nullptr, [self] { choose_script(self); });
-    GtkWidget *save = button(self, lingo_get_string("script-view", "Save"), nullptr, [self] {
-        if (script_view_write_script(GTK_WIDGET(self), self->m.script_file) == 0)
-            self->m.changed = false;
-    });
+    GtkWidget *save =
+        button(self, lingo_get_string("script-view", "Save"), nullptr, [self] { save_script(self); });
     for (GtkWidget *each : {m.button_verbose, run, load, save, reorder})
         ktl::set_min_width(each, 110);
     return ktl::row({m.button_verbose, run, m.entry_root, load, save, reorder});
@@ -355,6 +367,7 @@ int tvk_script_view_set_file(GtkWidget *view, cstr file) {
     std::string name = file.optional().value_or("noname.scr");
     std::string installed =
         gen_path({ktl_env_get_member(nullptr, &ktl_env_t::path_scripte), "prototypes.scr-inc"});
+    auto text = tvk_read_file_to_mem(name);
     auto script = load_for_editing(name, m.prototype_file.value_or(installed), script_printf(self));
     if (!script) {
         tell(self, "dlg_error", lingo_get_string("script-view", "ERROR: load ktl script"));
@@ -371,6 +384,7 @@ int tvk_script_view_set_file(GtkWidget *view, cstr file) {
     m.items = ktl_script_item_unlink_all(*script->tree);
     m.script = std::move(script);
     m.script_file = name;
+    m.file_text = std::move(text);
     m.changed = false;
     show_ready(self);
     gtk_tree_view_expand_all(GTK_TREE_VIEW(m.item_view));

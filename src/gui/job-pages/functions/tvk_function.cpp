@@ -135,10 +135,13 @@ void export_selected(TvkFunction *self) {
                               .init = row.init,
                               .body = row.body,
                               .help = row.help};
+    const std::string file = gen_path({KTL_ENV->path_functions, function.id + ".ktl-function"});
+    const ktl::ref keep(self);
     // A job from elsewhere can bring any name.
-    if (row.id.find_first_of(ktl::path_separators) == row.id.npos
-        && !tvk_index_list_write_file(
-            {{function}}, gen_path({KTL_ENV->path_functions, row.id + ".ktl-function"}), file_group))
+    const bool is_name = function.id.find_first_of(ktl::path_separators) == function.id.npos;
+    if (is_name && !ktl::may_write_file(GTK_WIDGET(self), file)) // it may be a colleague's
+        return;
+    if (is_name && !tvk_index_list_write_file({{function}}, file, file_group))
         tvk_status_msg(GTK_WIDGET(self), icon_get("dlg_info"),
                        lingo_get_string("function", "Export succesfull"));
     else

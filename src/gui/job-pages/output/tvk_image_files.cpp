@@ -17,7 +17,7 @@
 
 struct format_row_t {
     image_files_info_t format;  // as it was loaded
-    GtkWidget *check = nullptr; // null for a format that cannot be used
+    GtkWidget *check = nullptr; // null for a format that cannot be used and is off
     ktl::index_field name;
     GtkWidget *parameter_box = nullptr, *meta_data = nullptr, *parameter = nullptr;
     bool edited = false; // a stored name may use what only the job's script knows, so it is not checked
@@ -41,10 +41,10 @@ constexpr int check_width = 24; // switch and name together are as wide as an en
 
 image_files_info_t shown_format(const format_row_t &row) {
     image_files_info_t format = row.format;
-    if (row.check) {
+    if (row.check)
         format.active = gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(row.check));
+    if (format.usable())
         format.name = row.name.get();
-    }
     if (row.meta_data)
         format.meta_data = tvk_meta_data_combo_get_choice(row.meta_data);
     if (row.parameter)
@@ -92,11 +92,23 @@ GtkWidget *options_box(format_row_t &row) {
     return indented;
 }
 
-void add_controls(TvkImageFiles *self, format_row_t &row, GtkWidget *line, GtkSizeGroup *options_width) {
-    const image_files_info_t &format = row.format;
+void add_switch(format_row_t &row) {
     row.check = gtk_check_button_new();
     gtk_widget_set_tooltip_text(row.check, lingo_get_string("image-files", "Fileformat On/Off"));
-    gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(row.check), format.active);
+    gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(row.check), row.format.active);
+}
+
+// A format that is switched on and missing here can only be switched off.
+void add_missing(TvkImageFiles *self, format_row_t &row, GtkWidget *line) {
+    add_switch(row);
+    ktl::connect(row.check, "toggled", self, [self, &row] { row_edited(self, row); });
+    GtkWidget *why = ktl::label(lingo_get_string("image-files", "Not installed on this workstation"), "dim");
+    gtk_box_pack_start(GTK_BOX(line), ktl::row({row.check, why}, 2), FALSE, FALSE, 2);
+}
+
+void add_controls(TvkImageFiles *self, format_row_t &row, GtkWidget *line, GtkSizeGroup *options_width) {
+    const image_files_info_t &format = row.format;
+    add_switch(row);
     ktl::connect(row.check, "toggled", self, [self, &row] { switched(self, row); });
     GtkWidget *entry = row.name.create(TVK_INDEX_ENTRY_PATH);
     gtk_widget_set_name(entry, "name");
@@ -146,6 +158,8 @@ void show_formats(TvkImageFiles *self, const image_formats_t &formats) {
         gtk_box_pack_start(GTK_BOX(line), label, FALSE, FALSE, 2);
         if (format.usable())
             add_controls(self, row, line, options.get());
+        else if (format.active)
+            add_missing(self, row, line);
         else
             ktl::pack(line, {ktl::label(lingo_get_string("image-files", "Check image format file version"),
                                         "dim")});
@@ -236,7 +250,7 @@ image_formats_t tvk_image_files_get_formats(TvkImageFiles *page) {
 
 std::optional<std::string> tvk_image_files_check_error(TvkImageFiles *page) {
     for (const format_row_t &row : page->m.rows)
-        if (row.edited && page->m.index_list)
+        if ((row.edited || row.format.is_missing()) && page->m.index_list)
             if (std::string error = tvk_image_files_check_name(shown_format(row), *page->m.index_list);
                 !error.empty())
                 return error;

@@ -5,6 +5,8 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/widget.h"
 
+#include <algorithm>
+
 using field_values_t = std::vector<std::optional<std::string>>;
 
 struct TvkImageFilesParameter {
@@ -71,10 +73,12 @@ field_values_t values_of(const ktl_script_item_t &box) {
     return values;
 }
 
-int count_items(ktl_cfg_t &cfg) {
-    int count = 0;
-    ktl_cfg_foreach(&cfg.item, nullptr, [&](ktl_cfg_handle_t) { count++; });
-    return count;
+// A language may be left out: it is then that of the programs, whoever saves the form.
+bool has_all_options(const ktl_script_item_t &box, ktl_cfg_t &cfg) {
+    return std::ranges::all_of(box.children, [&cfg](const auto &field) {
+        const std::string name = ktl_script_get_str(*field, "var", "");
+        return name.empty() || field->element == "cfg_tesseract" || ktl_cfg_search_item(&cfg.item, name);
+    });
 }
 
 } // namespace
@@ -106,9 +110,9 @@ void tvk_image_files_parameter_get_cfg(GtkWidget *parameter, ktl_cfg_t &cfg) {
     auto &m = state_of(parameter);
     if (!m.cfg_box)
         return;
-    const int items = count_items(cfg);
+    const bool is_whole = has_all_options(*m.cfg_box, cfg);
     scr_cfg_box_cfg_get(m.cfg_box->widget, &cfg); // makes those that are missing
-    m.stored = count_items(cfg) == items ? std::optional(values_of(*m.cfg_box)) : std::nullopt;
+    m.stored = is_whole ? std::optional(values_of(*m.cfg_box)) : std::nullopt;
 }
 
 bool tvk_image_files_parameter_set_cfg(GtkWidget *parameter, ktl_cfg_t &cfg) {

@@ -53,7 +53,8 @@ struct index_variable_t {
     int data_typ = INDEX_DATA_STRING;
     int storage_class = INDEX_STORAGE_NONE;
     bool editable = true, used = false;
-    std::string group; // of the translations of label and help
+    bool has_values = false; // on pages, under its name
+    std::string group;       // of the translations of label and help
     std::string label, var, default_value, help;
     int min = 0, max = 0;     // of the length or the value
     int start = 1, steps = 1; // of a counter

@@ -2,6 +2,8 @@
 
 #include "base/core/log.h"
 #include "base/files/path.h"
+#include "cfg/ktl_cfg_tools.h"
+#include "common/ktl_home.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/job-pages/page_parts.h"
 #include "gui/job-pages/strings/tvk_index_list.h"
@@ -9,6 +11,8 @@
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/message_box.h"
+#include "img-list/img_list.h"
+#include "img-list/page_index.h"
 #include "img-name/index/index_builtin.h"
 #include "job/job_definition.h"
 
@@ -25,6 +29,7 @@ struct TvkIndex {
         int index_typ = INDEX_TYP_JOB;
         std::shared_ptr<index_list_t> index_list;
         std::string dir;         // of the definition that was read
+        std::string capture;     // of the job, if it has pages
         bool unreadable = false; // its form; the rows must not take its place
         bool changed = false;
     } m;
@@ -93,6 +98,29 @@ void update_buttons(TvkIndex *self) {
                              row && !(row->used && ktl_script_get_int(*row->field, "declare", 1)));
 }
 
+// Whether the pages can keep what they have, or the operator lets it go.
+bool pages_take_change(TvkIndex *self, GtkWidget *parent, const variable_row_t &before,
+                       const variable_row_t &after) {
+    auto &m = self->m;
+    if (m.capture.empty() || m.index_typ != INDEX_TYP_PAGE)
+        return true;
+    const std::vector<std::string> lost =
+        page_index_lost(m.capture, ktl_cfg_get_active_template(m.capture).value_or("default"),
+                        name_of(before), ktl_script_get_int(*after.field, "data_typ", INDEX_DATA_INT));
+    if (lost.empty())
+        return true;
+    constexpr std::size_t listed = 12;
+    std::string pages;
+    for (const std::string &each : std::span(lost).first(std::min(lost.size(), listed)))
+        pages += each + '\n';
+    const std::string question =
+        lingo_sym_get_str({{"PAGES", pages + (lost.size() > listed ? "...\n" : "")}}, "index",
+                          "These pages have something typed that is no number, and would lose it:\n%PAGES%\n"
+                          "Change the variable all the same?");
+    return tvk_status_yes_no(parent, icon_get("dlg_warning"), question, TVK_ANSWER_NO, TVK_ANSWER_NO)
+           == TVK_ANSWER_YES;
+}
+
 // Puts a variable into that row or a new one, or takes the row out; unless that breaks the job's script.
 bool change(TvkIndex *self, GtkWidget *parent, std::optional<row_t> at,
             const std::optional<variable_row_t> &row) {
@@ -100,7 +128,8 @@ bool change(TvkIndex *self, GtkWidget *parent, std::optional<row_t> at,
     auto part = m.index_typ == INDEX_TYP_PAGE ? &job_definition_t::page_index : &job_definition_t::job_index;
     const index_variables_t variables = variables_of(self, m.rows.with(at, row));
     if (!ktl::script_takes_change(
-            parent, job_definition_check_change(m.dir, part, variables_of(self, m.rows.all()), variables)))
+            parent, job_definition_check_change(m.dir, part, variables_of(self, m.rows.all()), variables))
+        || (at && row && !pages_take_change(self, parent, m.rows.get(*at), *row)))
         return false;
     if (at)
         ktl::forget_entry(m.index_list.get(), name_of(m.rows.get(*at)));
@@ -123,6 +152,7 @@ void run_editor(TvkIndex *self, std::optional<row_t> at) {
     if (at) {
         present = index_variable_of_field(*m.rows.get(*at).field, m.index_typ);
         present->used = m.rows.get(*at).used;
+        present->has_values = !m.capture.empty();
     }
     tvk_index_edit_run(GTK_WIDGET(self), m.index_typ, m.index_list, present,
                        [&](GtkWidget *dialog, const index_variable_t &variable) {
@@ -200,6 +230,11 @@ void tvk_index_set_index_typ(GtkWidget *page, int index_typ) {
 
 void tvk_index_set_index_list(GtkWidget *page, std::shared_ptr<index_list_t> index_list) {
     page_of(page)->m.index_list = std::move(index_list);
+}
+
+void tvk_index_set_job(GtkWidget *page, cstr capture) {
+    const auto pages = capture.empty() ? nullptr : img_list_open(ktl_gen_file_list_path(capture));
+    page_of(page)->m.capture = pages && file_list_used(*pages) > 0 ? capture.str() : "";
 }
 
 int tvk_index_read_templ_file(GtkWidget *page, cstr path, cstr name) {

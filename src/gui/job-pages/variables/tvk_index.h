@@ -14,6 +14,10 @@ void tvk_index_set_index_typ(GtkWidget *page, int index_typ);
 // The names that are taken; may be null. New variables are added to it.
 void tvk_index_set_index_list(GtkWidget *page, std::shared_ptr<index_list_t> index_list);
 
+// The capture folder of the job that the definition belongs to, if there is one: its pages keep their values
+// under the names of these variables.
+void tvk_index_set_job(GtkWidget *page, cstr capture);
+
 // Shows the form path/name, with the marks of "used-var" beside it: 1. Else 0: a missing file empties the
 // list, a damaged one leaves it as it was.
 int tvk_index_read_templ_file(GtkWidget *page, cstr path, cstr name);

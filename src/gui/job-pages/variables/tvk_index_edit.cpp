@@ -226,7 +226,11 @@ void add_entries(TvkIndexEdit *self, GtkWidget *area) {
     ktl::set_shown(gtk_widget_get_parent(m.entry_group), ktl::is_maker_mode());
     m.entry_label = add_entry(self, "label", lingo_get_string("index-edit", "Label"), variable.label);
     m.entry_variable = add_entry(self, "variable", lingo_get_string("index-edit", "Variable"), variable.var);
-    gtk_widget_set_sensitive(m.entry_variable, !variable.used);
+    gtk_widget_set_sensitive(m.entry_variable, !variable.used && !variable.has_values);
+    if (variable.has_values)
+        gtk_widget_set_tooltip_text(
+            m.entry_variable,
+            lingo_get_string("index-edit", "The pages of this job keep their values under this name."));
     auto completion = ktl::ref<GtkEntryCompletion>::adopt(gtk_entry_completion_new());
     gtk_entry_completion_set_text_column(completion.get(), 0);
     gtk_entry_set_completion(GTK_ENTRY(m.entry_variable), completion.get());

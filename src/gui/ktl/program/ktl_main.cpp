@@ -154,8 +154,9 @@ TvkKtl *open_window(const ktl::start_choices &choices) {
         tvk_ktl_set_test_script(ktl, choices.test_script);
     ktl::connect(window, "delete-event", ktl, [ktl] {
         LogPrint(1, "delete_event: gtk_main_quit entry. exit ktl\n");
-        LogPrint(1,
-                 tvk_ktl_exit(ktl) ? "ktl_delete_event: don't quit\n" : "delete_event: gtk_main_quit exit\n");
+        ktl_script_signal_send("signal-ktl-exit");
+        LogPrint(1, global_prop.exit_confirmed ? "delete_event: gtk_main_quit exit\n"
+                                               : "ktl_delete_event: don't quit\n");
         return true;
     });
     ktl::connect(ktl, "destroy", nullptr, [] { ktl::end_main_loops(); });
