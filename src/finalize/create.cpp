@@ -13,6 +13,7 @@
 #include "common/cfg_keys.h"
 #include "common/ktl_env.h"
 #include "common/ktl_home.h"
+#include "common/work_folder.h"
 #include "finalize/command_file.h"
 #include "finalize/destination.h"
 #include "finalize/page_conversion.h"
@@ -50,6 +51,17 @@ bool is_complete(cstr command_file) {
     char end[3];
     return file && ::lseek(file.get(), -3, SEEK_END) >= 0 && read_all(file.get(), end, 3) == 3
            && std::string_view(end, 3) == "eof";
+}
+
+// Whether the request was made in another home, of which this one is a copy, so that it would be carried out
+// twice. The answers in it hold there, and the pages are the other's too.
+bool came_with_copied_home(const finalize_ticket_t &ticket) {
+    const std::string own_file = job_file_path(ticket.jobid);
+    if (ticket.ktl_job_file == own_file || !tvk_exists(own_file) || !tvk_exists(ticket.ktl_job_file))
+        return false;
+    const fs::path other_home = fs::path(ticket.ktl_job_file).parent_path().parent_path();
+    const work_folder made_here; // shows there too when that is only another path of this home
+    return !tvk_exists((other_home / fs::path(made_here.path()).lexically_relative(KTL_ENV->home)).string());
 }
 
 // Files, whatever leads there: those that exist by their numbers. The others by their names, however a disk
@@ -164,6 +176,8 @@ int builder::build() {
     if (!ticket_.output_complete
         && (!tvk_exists(capture_) || job_extent_of(jobid_, capture_) == job_extent::away))
         return FINALIZE_ERR_NO_CAPTURES;
+    if (came_with_copied_home(ticket_))
+        return FINALIZE_ERR_OTHER_HOME;
     if (cre_dir(nullptr, job_tmp_path()) != 0 || !log_.open(place_, "create.log", TVK_LOG_TIME))
         return FINALIZE_ERR_OPEN_LOG;
     std::string command_file = command_file_path(place_),

@@ -164,7 +164,8 @@ void run::lend_page(callpar_t &call) {
 // place, and the job has no other scan.
 std::string run::lend(const std::string &image) {
     const fs::path name(image), id = name.parent_path().filename() / name.filename();
-    for (const std::string &parent : {capture_path_, std::string(P_tmpdir)}) { // not that of the home's disk
+    // After a kill the first counts as the job's own. The other is not that of the home's disk.
+    for (const std::string &parent : {gen_path({capture_path_, "tmp"}), std::string(P_tmpdir)}) {
         const std::string copy = gen_path({lent_.emplace_back(parent).path(), id.string()});
         if (cre_dir(nullptr, tvk_split_path(copy)) == 0 && tvk_copy_file(image, copy, COPY_LAZY) == 0)
             return copy;

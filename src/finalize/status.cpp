@@ -128,6 +128,8 @@ constexpr numbered_text results[] = {
      lingo_text(
          "finalize",
          "ERROR: Other files have come to the destination since you were asked. Finalize the job again")},
+    {105, lingo_text("finalize",
+                     "ERROR: This was asked for where these jobs were copied from. Ask again to do it here")},
 };
 
 constexpr numbered_text states[] = {

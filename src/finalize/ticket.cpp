@@ -159,11 +159,14 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
     auto has = [&](cstr id) { return ktl_cfg_search_item(&marker.item, id) != nullptr; };
     auto text = [&](cstr id) { return has(id) ? ktl_cfg_id_get_str(&marker.item, id, "") : ""; };
     auto number = [&](cstr id) { return has(id) ? ktl_cfg_id_get_int(&marker.item, id, 0) : 0; };
+    std::string job_file = text("FinalizeJob.KtlJobFile");
+    if (std::string here = ktl::job_file_path(text("FinalizeJob.JobId"));
+        !tvk_exists(job_file) && tvk_exists(here))
+        job_file = std::move(here); // the home has moved
     return {.jobid = text("FinalizeJob.JobId"),
             // The operator may have shown where it lies by now.
-            .capture_path = ktl::job_capture_path(text("FinalizeJob.KtlJobFile"))
-                                .value_or(text("FinalizeJob.JobCapturePath")),
-            .ktl_job_file = text("FinalizeJob.KtlJobFile"),
+            .capture_path = ktl::job_capture_path(job_file).value_or(text("FinalizeJob.JobCapturePath")),
+            .ktl_job_file = job_file,
             .flags = number("FinalizeJob.FinalizeFlags"),
             .selection = number("FinalizeJob.FinalizeFlags03"),
             .delete_job = number("FinalizeJob.DeleteJob"),

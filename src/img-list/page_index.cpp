@@ -227,6 +227,14 @@ std::vector<page_index_value> beginnings_of(cstr capture, cstr image) {
     return all;
 }
 
+// To what their declarations say; texts that a script computes begin empty.
+void reset(name_t &name, std::uint32_t classes) {
+    name_sym_default_values(name, classes);
+    for (name_sym_t &sym : name.symbols)
+        if (sym.flags & typed_classes)
+            sym.text = sym.default_text;
+}
+
 // X_previous takes what X holds now.
 void keep_as_previous(name_t &name) {
     constexpr std::string_view suffix = "_previous";
@@ -279,10 +287,10 @@ bool page_index_step(name_t &name, cstr previous, cstr image, int place) {
         }
 
     // Whatever ran before, and in whichever order, must not show in the result.
-    name_sym_default_values(name, NAME_SYM_EVOLVING | typed_classes);
+    reset(name, NAME_SYM_EVOLVING | typed_classes);
     before.load(name, NAME_SYM_EVOLVING | typed_classes);
     keep_as_previous(name);
-    name_sym_default_values(name, typed_classes);
+    reset(name, typed_classes);
     own.load(name, typed_classes);
     ktl_cfg_values_from_symtab(*own.cfg(), templ, name, typed_classes);
     name.image_pos = place - 1;
@@ -312,7 +320,7 @@ void page_indexe_read_result(name_t &name, cstr templ, cstr image) {
     const value_file own(open_page(name.capture_path, image), templ);
     if (!own.cfg())
         return;
-    name_sym_default_values(name, page_classes); // what it lacks is not that of the page before
+    reset(name, page_classes); // what it lacks is not that of the page before
     own.load(name, page_classes);
 }
 

@@ -85,10 +85,12 @@ picture::picture(cstr file, int format, extent extent, const stop_flag &stop)
     const bool reads_all = extent == whole || cstr(coder_of(format)) == "pnm";
     MagickSetProgressMonitor(wand(), go_on, const_cast<stop_flag *>(&stop));
     unique_file stream(coder_of(format) ? tvk_fopen(file, "rb") : nullptr);
-    check(stream && MagickSetFilename(wand(), (std::string(coder_of(format)) + ":page[0]").c_str())
-              && (reads_all ? MagickReadImageFile : MagickPingImageFile)(wand(), stream.get())
-              && MagickGetNumberImages(wand()) > 0,
-          unreadable);
+    const bool is_read = stream
+                         && MagickSetFilename(wand(), (std::string(coder_of(format)) + ":page[0]").c_str())
+                         && (reads_all ? MagickReadImageFile : MagickPingImageFile)(wand(), stream.get())
+                         && MagickGetNumberImages(wand()) > 0;
+    // For a large page the library writes its pixels into the temporary folder.
+    check(is_read, MagickGetExceptionType(wand()) == CacheError ? unwritable : unreadable);
     // Of a JPEG that ends early the library makes a picture with a grey rest, and only warns.
     ExceptionType type;
     const std::unique_ptr<char, decltype(&MagickRelinquishMemory)> of_tiff(MagickGetException(wand(), &type),

@@ -182,6 +182,7 @@ int name_sym_set_str(name_sym_t *sym, cstr text) {
 
 int name_sym_add(name_t &name, name_sym_t sym) {
     sym.default_val = sym.val;
+    sym.default_text = sym.text;
     name_sym_t *known = name_sym_get(name, sym.key);
     if (!known) {
         trace(name, "name_sym_new", name.symbols.append(std::move(sym)));
@@ -197,6 +198,7 @@ int name_sym_add(name_t &name, name_sym_t sym) {
         known->flags = sym.flags;
         known->typ = sym.typ;
         known->default_val = sym.val;
+        known->default_text = sym.text;
     } else if (known->typ != sym.typ) {
         name.pr_error(wrong_type_line(1, *known, sym.typ));
         return NAME_ERR_WRONG_SYMBOL_TYPE;

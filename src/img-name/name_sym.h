@@ -54,7 +54,7 @@ struct name_sym_t {
     // A number, sign-extended; a pointer; the first instruction of a function; the number of a built-in.
     name_val_t val = 0;
     name_val_t default_val = 0;
-    std::string text;            // of a string
+    std::string text, default_text; // of a string
     std::FILE *stream = nullptr; // what the program gave to a pointer; unlike `val`, no script can change it
 };
 

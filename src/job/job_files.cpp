@@ -80,7 +80,7 @@ bool is_of_old_job(const std::string &path, const std::string &list) {
                            page_file::info, page_file::cmd})
         if (top == page_folder_name(kind))
             return page_id_number(rest.substr(0, PAGE_ID_LENGTH)).has_value();
-    return top == "job" || top == "tmp" || top == "log";
+    return top == "job" || top == "tmp" || top == "log" || top == "script";
 }
 
 // Readers put the template's id before a dotted key, so an id with dots names groups within groups.

@@ -539,6 +539,29 @@ TEST_F(Finalize, DeletingLeavesTheOutputsAndTheLog) {
     }
 }
 
+// By the job file that it names, which lies in the home where somebody asked for it.
+TEST_F(Finalize, ARequestIsCarriedOutInItsOwnHomeAlsoAfterThatHasMoved) {
+    const fs::path here = env.home / "here", original = root / "original", moved = root / "moved";
+    fs::create_directory_symlink(KTL_ENV->home, here);
+    fs::create_directories(original / "jobs");
+    fs::copy_file(job.place.job_file, original / "jobs" / (job.id + ".ktl-job"));
+    for (const auto &[home, result] :
+         {std::pair(original, int(FINALIZE_ERR_OTHER_HOME)), {here, 0}, {moved, 0}}) {
+        SCOPED_TRACE(home);
+        const finalize_ticket_t ticket{.jobid = job.id,
+                                       .capture_path = job.place.capture_path + (result ? "" : "-before"),
+                                       .ktl_job_file = home / "jobs" / (job.id + ".ktl-job"),
+                                       .delete_job = FINALIZE_ONLY_DELETE};
+        fs::remove(job.in_capture("finalize.job"));
+        finalize_marker_remove(job.id, {finalize_marker::job});
+        ASSERT_EQ(finalize_submit(ticket), finalize_submitted::queued);
+        finalize_marker_move(job.id, finalize_marker::ticket, finalize_marker::job);
+        EXPECT_EQ(finalize_create_job_file(job.id), result);
+    }
+    EXPECT_EQ(finalize_exec_job_file(job.id, outcome), 0);
+    EXPECT_FALSE(fs::exists(job.place.capture_path) || fs::exists(job.place.job_file));
+}
+
 // Of a job file that names a folder.
 TEST_F(Finalize, ADeletionTakesOnlyWhatIsTheJobs) {
     const int deleted = FINALIZE_DELETED, finalized = FINALIZE_FINALIZED_DELETED;

@@ -151,7 +151,7 @@ TEST_F(Exec, TheBatchScriptGetsElevenArguments) {
         1);
     std::string copy, expected;
     std::getline(std::istringstream(output("sub/p 1.txt")), copy);
-    EXPECT_TRUE(copy.starts_with(job.place.capture_path) && copy.ends_with("/0000/0000")
+    EXPECT_TRUE(copy.starts_with(job.in_capture("tmp/")) && copy.ends_with("/0000/0000")
                 && copy != job.image_of(1))
         << copy;
     EXPECT_FALSE(fs::exists(copy));

@@ -142,6 +142,17 @@ TEST(PageIndex, AFieldHoldsWhateverIsTypedIntoTheOthersAndIsEmptyOnceItIsCleared
         EXPECT_EQ(book.names.display_name(place), place == 1 ? "A/I/" : "/I/");
 }
 
+TEST(PageIndex, TheDefaultOfATextCountsWhereNothingWasTyped) {
+    std::string script = fields_script;
+    script.replace(script.find("string part"), 11, "string part = \"I\"");
+    script.replace(script.find("string plate"), 12, "string plate = \"x\"");
+    named_job book(script, 4);
+    book.type(2, "t.persistent.part", "II");
+    book.type(3, "t.persistent.part", "");
+    book.type(3, "t.local.plate", "");
+    EXPECT_EQ(book.all(), "A/I/x, A/II/x, A//, A//x");
+}
+
 TEST(PageIndex, ReadsTheFilesOfOlderProgramsAsTheyDid) {
     named_job book(fields_script, 4);
     book.all();

@@ -112,6 +112,14 @@ TEST_F(PageWork, TemporaryFilesOfTheLibraryLieInAFolderOfThisProgram) {
     const MagickSizeType usual = MagickGetResourceLimit(AreaResource);
     MagickSetResourceLimit(AreaResource, 1);
     const ktl::pages::picture page(source, IMG_TYPE_JFIF, ktl::pages::picture::whole, stop);
+    std::string error;
+    try {
+        const full_disk disk(10'000);
+        const ktl::pages::picture again(source, IMG_TYPE_JFIF, ktl::pages::picture::whole, stop);
+    } catch (const ktl::pages::failure &failure) {
+        error = failure.what();
+    }
+    EXPECT_EQ(error, "The image cannot be written. Is the disk full?"); // nothing is wrong with the image
     MagickSetResourceLimit(AreaResource, usual);
     std::stringstream mapped;
     mapped << std::ifstream("/proc/self/maps").rdbuf();

@@ -29,6 +29,7 @@ TEST(Builtins, Formats) {
         {R"("%+i %u %x %#x %.3d %c", 1, -1, -1, 16, 7, 65)", "+1 4294967295 ffffffff 0x10 007 A"},
         {R"("%ld %d %hhd", 65536 * 65536, 65536 * 65536, 255)", "4294967296 0 -1"},
         {R"("%5.2s|%ls", "abc", "wide")", "   ab|wide"},
+        {R"("%.1s|%.3s|%.0s|", "äb", "äöü", "ä")", "ä|äö||"}, // no letter is cut in half
         {R"("%R-%R|%6R|%R %R", 4, 1999, 9, 3899, 3900)", "IV-MCMXCIX|    IX|MMMDCCCXCIX error"},
         {R"("%a %a %a %A %A %a", 1, 26, 27, 28, 703, 0)", "a z aa AB AAA error"},
         {R"("%:xml:s", "<a&'\"\n>")", "&lt;a&amp;&apos;&quot;\n&gt;"},

@@ -278,6 +278,7 @@ TEST_F(JobMoves, AConvertedJobCanBeFinalizedAtOnceUnderItsName) {
 // Or its deletion would leave the pages.
 TEST_F(JobMoves, AConvertedJobLiesInAFolderOfItsId) {
     std::string file = old_job("string JOB_NAME = \"atlas\"\n"), other = home + "/old/Map of 1570";
+    put(old_capture + "/script/old.num", "");
     fs::rename(old_capture, other);
     put(file, "version 1\nstring JOB_PATH = \"" + other + "\"\nstring JOB_NAME = \"atlas\"\n");
     for (int ignore_converted : {0, 1}) {

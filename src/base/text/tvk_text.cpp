@@ -14,18 +14,18 @@
 #include <fcntl.h>
 #include <limits>
 
+std::size_t ktl::letter_end(std::string_view text, std::size_t cut) {
+    while (cut < text.size() && (text[cut] & 0xc0) == 0x80)
+        cut++;
+    return std::min(cut, text.size());
+}
+
 std::optional<std::string> tvk_substr(cstr text, int start, int length) {
     std::string_view view = text.view();
     if (start < 1 || std::size_t(start) > view.size())
         return std::nullopt;
-    // A cut that falls into a letter moves to its end.
-    auto letter_end = [view](std::size_t at) {
-        while (at < view.size() && (view[at] & 0xc0) == 0x80)
-            at++;
-        return std::min(at, view.size());
-    };
-    const std::size_t first = std::size_t(start) - 1, from = letter_end(first),
-                      to = length > 0 ? letter_end(first + std::size_t(length)) : view.size();
+    const std::size_t first = std::size_t(start) - 1, from = ktl::letter_end(view, first),
+                      to = length > 0 ? ktl::letter_end(view, first + std::size_t(length)) : view.size();
     return std::string(view.substr(from, to - from));
 }
 

@@ -10,6 +10,11 @@
 #include <sys/types.h>
 #include <utility>
 
+namespace ktl {
+// Where to cut a text instead, so that no letter is cut in half: a cut that falls into one moves to its end.
+std::size_t letter_end(std::string_view text, std::size_t cut);
+} // namespace ktl
+
 // `length` characters from position `start`, counted from 1; a length below 1 takes the rest. Nothing when
 // the start lies outside the text.
 std::optional<std::string> tvk_substr(cstr text, int start, int length);

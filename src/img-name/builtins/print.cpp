@@ -4,6 +4,7 @@
 #include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/text/lingo.h"
+#include "base/text/tvk_text.h"
 #include "img-name/builtins/builtin.h"
 #include "img-name/name_escape.h"
 #include "img-name/page_number.h"
@@ -80,7 +81,8 @@ std::optional<layout_t> read_layout(std::string_view spec) {
 }
 
 std::string lay_out_text(const layout_t &layout, std::string_view text) {
-    std::string laid_out(layout.precision < 0 ? text : text.substr(0, std::size_t(layout.precision)));
+    std::string laid_out(
+        layout.precision < 0 ? text : text.substr(0, ktl::letter_end(text, std::size_t(layout.precision))));
     if (laid_out.size() < std::size_t(layout.width))
         laid_out.insert(layout.flags.find('-') != std::string::npos ? laid_out.size() : 0,
                         std::size_t(layout.width) - laid_out.size(), ' ');
