@@ -237,13 +237,16 @@ TEST_F(Queue, AMissingFolderHoldsOnlyItsOwnJobAndOnlyUntilItIsBack) {
         EXPECT_THAT(events, testing::Contains(testing::HasSubstr(reason))) << "it says why";
         come_back();
         const auto back = std::chrono::steady_clock::now();
+        auto last_wait = back; // the run itself may take its time on a busy machine
         ASSERT_TRUE(work_until([&] {
             queue->check_new_jobs();
+            if (!queue->find(away.id)->waits_for.empty())
+                last_wait = std::chrono::steady_clock::now();
             queue->start_jobs();
             return queue->find(away.id)->status != FINALIZE_WAIT && !queue->is_running();
         }));
         EXPECT_EQ(states(), "0:Ready 0:Ready ");
-        EXPECT_LT(std::chrono::steady_clock::now() - back, 12s);
+        EXPECT_LT(last_wait - back, 12s);
         events.clear();
     }
 }
