@@ -8,6 +8,8 @@ as_root=()
 
 # Some tests mount a share. Where udev does not run, as in a container, only root may.
 [ ! -e /dev/fuse ] || [ "$(stat -c %a /dev/fuse)" = 666 ] || "${as_root[@]}" chmod 666 /dev/fuse
+# fusermount3 looks there for what it may release; a minimal system has none.
+[ -e /etc/mtab ] || "${as_root[@]}" ln -s /proc/self/mounts /etc/mtab
 
 missing=()
 while read -r package; do
