@@ -72,13 +72,18 @@ if [[ ${DISPLAY:-} ]]; then
 fi
 
 for ((page = 1; page <= pages; page++)); do echo signal-ktl-single-scan; done >>"$sample/signals"
-echo signal-ktl-finalize >>"$sample/signals"
+# The last makes whatever fails end the program, since nobody could read it. It is killed before.
+printf '%s\n' signal-ktl-finalize "pause 86400" signal-exit >>"$sample/signals"
 Xvfb -displayfd 3 -screen 0 1366x768x24 -nolisten tcp 3>"$sample/display" 2>/dev/null &
 started+=($!)
 await $! test -s "$sample/display"
-DISPLAY=:$(<"$sample/display") "${ktl[@]}" >"$sample/ktl.log" 2>&1 &
+DISPLAY=:$(<"$sample/display") "${ktl[@]}" >"$sample/ktl.log" &
 started=($! "${started[@]}")
 echo "No display: scanning $pages pages and finalizing them unseen."
 finalize_ended() { find "$sample/home/finalize" -name "*.finalize-ready" -o -name "*.finalize-error" | grep .; }
 await $! finalize_ended
+if [[ $(finalize_ended) != *-ready ]]; then
+  tail -n 3 "$sample"/home/capture/*/log/*.log >&2
+  exit 1
+fi
 ls "$files"/*.pdf

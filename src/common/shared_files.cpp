@@ -18,6 +18,17 @@ void retry_for_a_moment(Attempt still_locked) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
+void add_values(const ktl_cfg_item_t &group, const std::string &prefix, shared_values &values) {
+    for (const auto &item : group.items)
+        if (item->deleted)
+            continue;
+        else if (item->typ == KTL_CFG_TYP_GROUP)
+            add_values(*item, prefix + item->id + '.', values);
+        else if (std::holds_alternative<std::string>(item->data)
+                 || std::holds_alternative<std::int64_t>(item->data))
+            values[prefix + item->id] = item->data;
+}
+
 } // namespace
 
 std::unique_ptr<tvk_lock_t> wait_for_lock(cstr file) {
@@ -46,38 +57,39 @@ int update_shared_cfg(const std::function<std::shared_ptr<ktl_cfg_t>(int mode)> 
     return error;
 }
 
-shared_texts read_shared_texts(ktl_cfg_t &cfg, cstr group) {
-    shared_texts texts;
-    ktl_cfg_var_foreach(&cfg.item, group, [&](ktl_cfg_handle_t item) {
-        if (const auto *text = std::get_if<std::string>(&item->data))
-            texts[item->id] = *text;
-    });
-    return texts;
+shared_values read_shared_values(const ktl_cfg_t &cfg) {
+    shared_values values;
+    add_values(cfg.item, "", values);
+    return values;
 }
 
-int change_shared_texts(cstr file, cstr group, shared_texts &shown, const shared_texts &typed,
-                        std::vector<std::string> &theirs) {
-    shared_texts changed;
+int change_shared_values(cstr file, shared_values &shown, const shared_values &typed,
+                         std::vector<std::string> &theirs) {
+    shared_values changed;
     const int error = update_shared_cfg([&](int mode) {
         std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(file, mode);
         changed.clear();
         if (cfg->error)
             return cfg;
-        shared_texts now = read_shared_texts(*cfg, group);
-        shared_texts merged = now;
-        for (const auto &[key, text] : typed)
-            if (!now.contains(key))
-                merged[key] = text;
-            else if (!change_shown(merged[key], shown[key], text))
-                changed[key] = now[key];
-        for (const auto &[key, text] : merged)
+        const shared_values now = read_shared_values(*cfg);
+        shared_values merged = typed;
+        for (auto &[key, value] : merged)
+            if (auto stored = now.find(key); stored != now.end()) {
+                value = stored->second;
+                if (!change_shown(value, shown[key], typed.at(key)))
+                    changed[key] = value;
+            }
+        for (const auto &[key, value] : merged)
             if (changed.empty())
-                ktl_cfg_id_set_str(&cfg->item, group.none() ? key : group.str() + "." + key, text);
+                ktl_cfg_id_set(
+                    &cfg->item, key,
+                    std::holds_alternative<std::string>(value) ? KTL_CFG_TYP_STRING : KTL_CFG_TYP_INT, value);
         return cfg;
     });
-    for (const auto &[key, text] : changed) {
-        shown[key] = text;
-        theirs.push_back(text);
+    for (const auto &[key, value] : changed) {
+        shown[key] = value;
+        const auto *text = std::get_if<std::string>(&value);
+        theirs.push_back(text ? *text : std::to_string(std::get<std::int64_t>(value)));
     }
     return error;
 }

@@ -1,5 +1,6 @@
 #include "finalize/exec.h"
 
+#include "base/core/host.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
@@ -320,11 +321,29 @@ void run::abort_lock() {
     save_pos();
 }
 
+bool run::scripts_run() {
+    std::erase_if(left_running_, [](int group) { return ::kill(-group, 0) != 0 && errno == ESRCH; });
+    return !left_running_.empty();
+}
+
+// A run that resumes this one has to wait for it too.
+void run::note_left_running(int group) {
+    left_running_.push_back(group);
+    if (!scripts_run())
+        return;
+    std::string groups = boot_id();
+    for (int left : left_running_)
+        groups += ' ' + std::to_string(left);
+    if (finalize_queue_is_own() && !note_in_ticket([&](ktl_cfg_handle_t ticket) {
+            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_LEFT_RUNNING, groups);
+        }))
+        log_.line("WARNING: write finalize job file");
+}
+
 // What a script has left running may yet cut an output, or upload it. False when it does not come to an end.
 bool run::await_scripts() {
     const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    auto has_ended = [](int group) { return ::kill(-group, 0) != 0; };
-    while (std::erase_if(left_running_, has_ended), !left_running_.empty()) {
+    while (scripts_run()) {
         if (std::chrono::steady_clock::now() > end)
             return false;
         test_stop();

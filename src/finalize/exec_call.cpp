@@ -60,15 +60,15 @@ bool only_reads(const callpar_t &call) {
 // joined ones in `folder` their title. 0 for every other command.
 int pages_to_join(const std::vector<std::string> &args, const std::string &folder) {
     if (args.size() == 2 && args[0] == "bash" && args[1].starts_with(folder + '/'))
-        return pages_of_pdf(gen_path({folder, joined_pages_name}));
+        return pages_of_pdf(gen_path({folder, joined_pages_name})).value_or(0);
     if (args.size() < 4 || *(args.end() - 2) != "output")
         return 0;
     int pages = 0;
     for (auto file = args.begin() + 1; file != args.end() - 2; file++) {
-        const int added = pages_of_pdf(*file);
-        if (added == 0) // the program is asked for something else
+        const std::optional<int> added = pages_of_pdf(*file);
+        if (!added) // the program is asked for something else
             return 0;
-        pages += added;
+        pages += *added;
     }
     return pages;
 }
@@ -210,8 +210,8 @@ int run::attempt_call(const callpar_t &call) {
             result == FINALIZE_OK && is_damaged_as(made, call.dstfile, !srcid_.empty())) {
             output_ += "ERROR: no whole image or PDF " + made;
             result = FINALIZE_ERR_OUTSIDE_PROGRAM;
-        } else if (const int found = pages ? pages_of_pdf(made) : 0; found && found < pages) {
-            output_ += format("ERROR: %d of %d pages in ", found, pages) + made;
+        } else if (const auto found = pages ? pages_of_pdf(made) : std::nullopt; found && *found < pages) {
+            output_ += format("ERROR: %d of %d pages in ", *found, pages) + made;
             result = FINALIZE_ERR_OUTSIDE_PROGRAM;
         }
         if (result == FINALIZE_OK || (interrupt_ && interrupt_->is_set()))
@@ -289,7 +289,7 @@ int run::run_program(const std::vector<std::string> &args, cstr logfile) {
         log_.line("finalize_exec_call_sh_unix: ERROR(143) spawning %s", output_.c_str());
     }
     if (child.left_running)
-        left_running_.push_back(child.left_running);
+        note_left_running(child.left_running);
     if (!output_.empty() && !output_.ends_with('\n'))
         output_ += '\n';
     if (!child.ok() && !child.error && !child.stopped) {

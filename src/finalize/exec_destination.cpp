@@ -91,14 +91,18 @@ void run::check_destination() const {
 }
 
 // Whether an earlier run of this ticket has made what stands there. One that ended in order has noted each
-// file; one that was killed was a step further than it knew, and after a power cut perhaps many.
+// file.
 bool run::is_own_output(const std::string &file) const {
+    if (!resumes_)
+        return false;
     const auto noted = std::ranges::find(delivery_.files, file, &removal_list::file::path);
-    if (!resumes_ || (noted != delivery_.files.end() && !noted->stamp.empty()))
-        return resumes_ && is_as_delivered(*noted);
-    return cur_pos_ <= reached_pos_
-           || (!has_ended_in_order_ && !others_have_delivered_
-               && (is_other_boot_ || noted_pos_ <= reached_pos_));
+    if (noted != delivery_.files.end() && !noted->stamp.empty())
+        return is_as_delivered(*noted);
+    if (cur_pos_ <= reached_pos_)
+        return true;
+    // One that was killed was a step further than it knew, and after a power cut perhaps many.
+    const bool may_have_come_here = !has_ended_in_order_ && (is_other_boot_ || noted_pos_ <= reached_pos_);
+    return may_have_come_here && !others_have_delivered_;
 }
 
 // The operator has agreed to lose what he was shown. What another job has delivered since may be the only

@@ -80,7 +80,9 @@ std::string finalize_remark(const finalize_row_t &row) {
                          : "";
 }
 
-std::string finalize_reason(const finalize_row_t &row) {
+std::string finalize_reason(const finalize_row_t &row, const std::string &place) {
+    if (!place.empty())
+        return place + ": " + finalize_reason(row);
     if (row.waits_for == FINALIZE_NO_ANSWER)
         return lingo_get_string("finalize", "The server of its pages or finalize path does not answer.");
     if (!row.waits_for.empty() && row.waits_for == row.capture_path)
@@ -96,6 +98,14 @@ std::string finalize_reason(const finalize_row_t &row) {
         return finalize_err_str(row.result);
     return std::string(finalize_err_str(FINALIZE_ERR_OUTSIDE_PROGRAM)) + ". "
            + lingo_get_string("finalize", "Its log tells why. Is there room on the destination's disk?");
+}
+
+std::vector<finalize_row_t> finalize_troubled(const std::vector<finalize_row_t> &rows) {
+    std::vector<finalize_row_t> found;
+    std::ranges::copy_if(rows, std::back_inserter(found), [](const finalize_row_t &row) {
+        return row.status == FINALIZE_ERROR || !row.waits_for.empty();
+    });
+    return found;
 }
 
 std::optional<std::vector<finalize_row_t>> finalize_read_job_list() {

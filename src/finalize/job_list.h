@@ -29,8 +29,10 @@ struct finalize_row_t {
 inline constexpr const char *FINALIZE_NO_ANSWER = "?"; // the server of its pages or finalize path is silent
 
 finalize_row_t finalize_row_of(cstr jobid, const finalize_ticket_t &request);
-// Why a job has failed or cannot start, for the operator.
-std::string finalize_reason(const finalize_row_t &row);
+// Why a job has failed or cannot start, for the operator; with the place of the queue, if one is given.
+std::string finalize_reason(const finalize_row_t &row, const std::string &place = "");
+// Those that have failed or cannot start, until somebody removes or repeats them.
+std::vector<finalize_row_t> finalize_troubled(const std::vector<finalize_row_t> &rows);
 // What he has to know of one that has ended well; empty as a rule.
 std::string finalize_remark(const finalize_row_t &row);
 

@@ -164,3 +164,8 @@ bool finalize_queue_owner::holds() const {
 bool finalize_queue_is_own() {
     return is_own(false);
 }
+
+std::string finalize_queue_place() {
+    const std::optional<owner_t> owner = named_owner();
+    return owner ? owner->place() : "";
+}

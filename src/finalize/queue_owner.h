@@ -35,3 +35,6 @@ private:
 // Whether this machine still runs the queue, for a run that is about to delete something. True where no
 // program has taken the queue. From any thread.
 bool finalize_queue_is_own();
+
+// The place of the program that runs the queue, as above; empty when none does.
+std::string finalize_queue_place();

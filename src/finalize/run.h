@@ -48,6 +48,8 @@ private:
     void start(cstr list);
     void set_page(const std::string &id);
     void abort_lock();
+    bool scripts_run();
+    void note_left_running(int group);
     bool await_scripts();
     bool uploads_later() const;
     void begin_deletion();

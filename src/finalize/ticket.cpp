@@ -42,11 +42,6 @@ int status_by_markers(const std::string &base) {
     return 0;
 }
 
-// A network may repeat a request that was carried out, and tell the answer to the second.
-bool rename_marker(const std::string &from, const std::string &to) {
-    return tvk_rename(from, to) == 0 || (!tvk_exists(from) && tvk_exists(to));
-}
-
 bool write_ticket(const std::string &path, const finalize_ticket_t &request) {
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(path, 0);
     if (cfg->error)
@@ -105,7 +100,7 @@ std::vector<std::string> finalize_marked_jobs(finalize_marker marker) {
 
 bool finalize_marker_move(cstr jobid, finalize_marker from, finalize_marker to) {
     std::string path = finalize_marker_path(jobid, from);
-    if (rename_marker(path, finalize_marker_path(jobid, to)))
+    if (tvk_rename(path, finalize_marker_path(jobid, to)) == 0)
         return true;
     LogPrint(1, "finalize: ERROR %d rename >%s< to %s\n", errno, path.c_str(), markers[int(to)].extension);
     return false;
@@ -185,6 +180,7 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .image_folder = text(FINALIZE_KEY_IMAGE_FOLDER),
             .machine = text(FINALIZE_KEY_MACHINE),
             .safe_position = number(FINALIZE_KEY_SAFE_POSITION),
+            .left_running = text(FINALIZE_KEY_LEFT_RUNNING),
             .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE),
             .outcome = number(FINALIZE_KEY_OUTCOME),
             .leftovers = number(FINALIZE_KEY_LEFTOVERS),
@@ -209,7 +205,7 @@ finalize_submitted finalize_submit(const finalize_ticket_t &request) {
     // Before the ticket shows: the queue of another program may start on it at once.
     finalize_marker_remove(id, {ready, error, modified, deleted});
     tvk_unlink(ktl::finalize::command_file_path(request.capture_path));
-    if (!rename_marker(draft, path)) {
+    if (tvk_rename(draft, path) != 0) {
         tvk_unlink(draft);
         return finalize_submitted::not_renamed;
     }

@@ -3,6 +3,7 @@
 #include "base/core/ascii.h"
 #include "base/core/file_io.h"
 #include "base/files/misc_io.h"
+#include "base/process/child.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
 
@@ -238,6 +239,8 @@ std::optional<std::string> pdf_page_tree(const open_file &file) {
         if (!table.starts_with("xref") || trailer_at == table.npos)
             return "";
         trailer = table.substr(trailer_at, table.find("startxref", trailer_at) - trailer_at);
+        if (trailer.find("/XRefStm") != trailer.npos) // a compressed table says where newer objects are
+            return "";
         tables.push_back(std::move(table));
     }
     if (tables.empty())
@@ -291,11 +294,24 @@ bool is_whole_file(cstr path) {
     return is_whole(path, true);
 }
 
-int pages_of_pdf(cstr path) {
+std::optional<int> pages_of_pdf(cstr path) {
     const open_file file(path);
     const std::optional<std::string> tree =
         tvk_get_img_format(file.read(0, 32)) == IMG_TYPE_PDF ? pdf_page_tree(file) : std::nullopt;
-    return tree ? int(std::strtol(pdf_value(*tree, "/Count"), nullptr, 10)) : 0;
+    if (!tree)
+        return std::nullopt;
+    char *end;
+    const long pages = std::strtol(pdf_value(*tree, "/Count"), &end, 10);
+    if (pages > 0 && !ktl::is_digit(end[std::strspn(end, " \t\r\n\f")])) // else the number of an object
+        return int(pages);
+    // The table is compressed, or odd. The limits, of memory and seconds, are for files that were made to
+    // harm. An absolute path is no option.
+    std::string printed;
+    const ktl::child_result counted = ktl::run_child(
+        {"prlimit", "--as=1000000000", "--cpu=20", "qpdf", "--show-npages",
+         std::filesystem::absolute(path.str())},
+        [&](std::string_view bytes, ktl::child_stream) { ktl::keep_last_lines(printed, bytes); });
+    return counted.ok() ? std::optional(std::atoi(printed.c_str())) : std::nullopt;
 }
 
 bool is_damaged_as(cstr file, cstr output, bool is_page) {

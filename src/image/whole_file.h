@@ -3,6 +3,8 @@
 
 #include "base/core/cstr.h"
 
+#include <optional>
+
 // True for an image or a PDF file that is not cut short and has a page. Bytes behind its end do not count.
 // False for everything else, also for a missing file.
 [[nodiscard]] bool is_whole_file(cstr path);
@@ -11,8 +13,8 @@
 // holds one page, that is all that counts.
 [[nodiscard]] bool is_damaged_as(cstr file, cstr output, bool is_page);
 
-// Of a PDF file; 0 when its table of objects does not tell, and for every other file.
-int pages_of_pdf(cstr path);
+// None for a PDF file that does not tell, and for every other file.
+std::optional<int> pages_of_pdf(cstr path);
 
 // Like is_whole_file, for the image of one page. What a TIFF holds beside it is not used, and may be broken:
 // some scanners leave the place open that would lead to a next page.

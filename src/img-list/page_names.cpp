@@ -1,10 +1,12 @@
 #include "img-list/page_names.h"
 
+#include "base/core/host.h"
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_home.h"
+#include "common/modes.h"
 #include "img-list/page_files.h"
 #include "img-list/page_index.h"
 #include "img-list/page_info.h"
@@ -37,6 +39,7 @@ void page_names::changed(int place) {
     if (!script_)
         return;
     img_mng_set_scan_counter_vars(store_.head(), *script_);
+    name_set_users(*script_, ktl::user_name(), modes_get_user());
     name_sym_put_val(*script_, "images", store_.count());
 }
 

@@ -5,6 +5,7 @@
 #include "gui/ktl/register.h"
 #include "gui/script/script.h"
 #include "gui/signals/modes_check.h"
+#include "gui/signals/signal_test.h"
 #include "img-name/name.h"
 #include "img-name/name_sym.h"
 #include "skv-client/session/skv.h"
@@ -13,6 +14,8 @@ int main(int argc, char **argv) {
     const auto choices = ktl::read_command_line(argv_t(argv, argc).subspan(argc > 0), ktl::PROGRAM_VERSION);
     if (!choices)
         return 0;
+    if (choices->signal_file)
+        ktl_script_signal_file_test_prepare(*choices->signal_file);
     modes_enable_user_management(true);
     ktl::windowed_program program(argc, argv,
                                   {.log_id = "KTL_LOG_FILE",
@@ -26,4 +29,5 @@ int main(int argc, char **argv) {
     for (auto log_counters : {ktl_script_debug_info, ktl_script_item_debug_info, skv_req_debug_info,
                               sym_debug_info, name_debug_info})
         log_counters();
+    return ktl_script_signal_file_test_failed();
 }

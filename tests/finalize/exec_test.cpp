@@ -234,7 +234,10 @@ TEST_F(Exec, WhatAScriptHasLeftRunningEndsBeforeTheCapturesGo) {
     book.use_formats({"image"});
     book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
     ASSERT_EQ(finalize_create_job_file(book.id), 0);
-    EXPECT_EQ(finalize_exec_job_file(book.id, outcome), FINALIZE_ERR_DAMAGED_OUTPUT);
+    int result = FINALIZE_PAUSED; // also while it waits for the script
+    for (int statements = 5; result == FINALIZE_PAUSED; statements *= 2)
+        result = finalize_exec_job_file(book.id, outcome, after(statements));
+    EXPECT_EQ(result, FINALIZE_ERR_DAMAGED_OUTPUT);
     EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
 }
 

@@ -395,8 +395,8 @@ TEST_F(Queue, ATicketWhoseRenameWasDoneIsTakenWhateverTheAnswer) {
     KTL_ENV->path_finalize_jobs = home.path();
     jobs.emplace_back(root.path(), 1);
     restart();
-    jobs[0].submit();
     home.behave("repeat");
+    jobs[0].submit();
     queue->check_new_jobs();
     home.behave("");
     EXPECT_EQ(states(), "1:Wait ");

@@ -3,6 +3,7 @@
 
 #include "image/tvk_img_check.h"
 #include "test-images/images.h"
+#include "test-support/run_tool.h"
 #include "test-support/temp_dir.h"
 
 #include <gtest/gtest.h>
@@ -27,11 +28,11 @@ protected:
 };
 
 // A classic one, as most programs write it.
-std::string pdf(const std::string &kids) {
+std::string pdf(const std::string &kids, const std::string &count = "0") {
     std::string file = "%PDF-1.5\n", table = "xref\n0 3\n0000000000 65535 f \n";
     for (const std::string &object :
          {"1 0 obj\n<<\n  /Type /Catalog\n  /Pages 2 0 R\n>>\nendobj\n"s,
-          "2 0 obj\n<<\n  /Type /Pages\n  /Kids [" + kids + "]\n  /Count 0\n>>\nendobj\n"}) {
+          "2 0 obj\n<<\n  /Type /Pages\n  /Kids [" + kids + "]\n  /Count " + count + "\n>>\nendobj\n"}) {
         std::string offset = std::to_string(file.size());
         table += std::string(10 - offset.size(), '0') + offset + " 00000 n \n";
         file += object;
@@ -169,6 +170,55 @@ TEST_F(WholeFile, NeedsAPageInAPdf) {
     };
     for (const auto &c : cases)
         EXPECT_EQ(is_whole(c.bytes), c.is_whole) << c.bytes;
+}
+
+// A page is missed only where a number is told: the number of a whole book must never be too small.
+TEST_F(WholeFile, CountsThePagesOfAPdfWhateverWroteIt) {
+    const std::string two = pdf("<< /Type /Page >> << /Type /Page >>", "2");
+    const std::string file = dir / "pages.pdf", rewritten = dir / "rewritten.pdf";
+    write_file(file, two);
+    const struct {
+        std::vector<std::string> options; // of the program that writes it anew
+        std::optional<int> pages;
+    } writers[] = {
+        {{"--object-streams=disable"}, 2},
+        {{"--object-streams=generate"}, 2},
+        {{"--object-streams=generate", "--linearize"}, 2},
+        {{"--object-streams=generate", "--encrypt", "", "owner", "256", "--"}, 2},
+        {{"--object-streams=generate", "--encrypt", "reader", "owner", "256", "--"}, {}},
+    };
+    for (const auto &[options, pages] : writers) {
+        std::vector<std::string> args = {"/usr/bin/qpdf", "--warning-exit-0", file, rewritten};
+        args.insert(args.end(), options.begin(), options.end());
+        ASSERT_EQ(run_tool(args).status, 0);
+        EXPECT_EQ(pages_of_pdf(rewritten), pages) << options.back();
+    }
+
+    // An addition with a second page, which only its compressed table knows. Old readers see the first page.
+    std::string hybrid = pdf("<< /Type /Page >>", "1");
+    const std::size_t first_table = hybrid.find("xref\n0"), addition = hybrid.size();
+    hybrid += "2 0 obj\n<< /Type /Pages /Kids [<< /Type /Page >> << /Type /Page >>] /Count 2 >>\nendobj\n";
+    const std::size_t compressed = hybrid.size();
+    hybrid += "3 0 obj\n<< /Type /XRef /Size 3 /Index [2 1] /W [1 2 1] /Length 4 >>\nstream\n\1"s
+              + char(addition >> 8) + char(addition) + "\0\nendstream\nendobj\n"s;
+    const std::size_t table = hybrid.size();
+    hybrid += "xref\n0 0\ntrailer\n<< /Size 3 /Root 1 0 R /Prev " + std::to_string(first_table) + " /XRefStm "
+              + std::to_string(compressed) + " >>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+    const struct {
+        std::string bytes;
+        std::optional<int> pages;
+    } cases[] = {
+        {two, 2},
+        {hybrid, 2},
+        {pdf(""), 0},
+        {pdf("3 0 R", "1 0 R"), {}}, // an object that holds the number, and here does not
+        {two.substr(0, two.size() - 6), {}},
+        {"no PDF", {}},
+    };
+    for (const auto &[bytes, pages] : cases) {
+        write_file(file, bytes);
+        EXPECT_EQ(pages_of_pdf(file), pages) << bytes;
+    }
 }
 
 } // namespace

@@ -94,6 +94,47 @@ signal-exit
                 testing::ContainsRegex("Pages: +3\n"));
 }
 
+TEST_F(Workstation, ARunWithoutAnOperatorEndsWithWhatWentWrong) {
+    const std::string bad_template = "signal-ktl-job-create-with-template template=missing&debug=1\n";
+    const std::pair<std::string, const char *> cases[] = {
+        {bad_template, "missing"},
+        {new_job() + "signal-stop\n", "line 4"},
+        {new_job() + "signal-ktl-single-scan\n", "must be scanned again"}};
+    fs::remove(scanner.folder() / "image.jpg"); // the third begins a page that never comes
+    for (const auto &[signals, reason] : cases) {
+        const tool_result run = run_tool(command(signals + "signal-exit\n", {"-no-finalize"}));
+        EXPECT_EQ(run.status, 1) << reason;
+        EXPECT_TRUE(run.says(reason)) << run.output;
+    }
+    EXPECT_EQ(run_tool({"ktl", "-home", data, "-no-ask", "-signal-test-file", home / "none"}).status, 1);
+
+    // Somebody who sits there reads it on the screen.
+    bool told = false;
+    EXPECT_TRUE(kill_when(command(bad_template, {}), [&] {
+        return told = told || ktl::run_child({"xdotool", "search", "--onlyvisible", "--name", "^ $"}).ok();
+    }));
+}
+
+TEST_F(Workstation, ARunWithoutAnOperatorDoesNotWaitWhereTheStartAsks) {
+    const std::string log = home / ".Skarvel 6.00/log/scan.log";
+    tool_result beside_another;
+    const auto is_idle = [&] { return fs::exists(log) && read_file(log).find("EOF") != std::string::npos; };
+    ASSERT_TRUE(kill_when(command("", {}), [&] {
+        if (beside_another.output.empty() && is_idle())
+            beside_another = run_tool(command("signal-exit\n", {"-no-finalize"}));
+        return !beside_another.output.empty();
+    }));
+    EXPECT_EQ(beside_another.status, 0);
+    EXPECT_TRUE(beside_another.says("Another program uses ktl.cfg")) << beside_another.output;
+
+    const std::string broken_off(1000, 'x');
+    write_file(log, broken_off);
+    const tool_result after_crash = run_tool(command("signal-exit\n", {}));
+    EXPECT_EQ(after_crash.status, 1);
+    EXPECT_TRUE(after_crash.says("session crashed")) << after_crash.output;
+    EXPECT_EQ(read_file(log), broken_off);
+}
+
 TEST_F(Workstation, TheFirstStartShowsOneWindowOnTheWholeScreen) {
     ktl::stop_flag stop;
     auto manager = std::async(std::launch::async, [&] { return ktl::run_child({"jwm"}, {}, &stop); });

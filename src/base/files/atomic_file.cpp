@@ -1,6 +1,7 @@
 #include "base/files/atomic_file.h"
 
 #include "base/core/file_io.h"
+#include "base/files/misc_io.h"
 
 #include <cerrno>
 #include <climits>
@@ -123,7 +124,7 @@ std::error_code atomic_file::commit(bool to_disk) {
     }
     if (std::fclose(std::exchange(stream_, nullptr)) != 0 && !error_)
         error_ = last_error();
-    if (!error_ && temporary_ != target_ && ::rename(temporary_.c_str(), target_.c_str()) != 0)
+    if (!error_ && temporary_ != target_ && tvk_rename(temporary_, target_) != 0)
         error_ = last_error();
     if (error_) {
         discard();

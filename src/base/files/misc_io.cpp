@@ -65,7 +65,14 @@ bool tvk_same_file(cstr a, cstr b) {
 }
 
 int tvk_rename(cstr from, cstr to) {
-    return std::rename(from.c_str(), to.c_str());
+    const bool was_there = tvk_exists(from);
+    if (std::rename(from.c_str(), to.c_str()) == 0)
+        return 0;
+    const int error = errno;
+    if (error == ENOENT && was_there && !tvk_exists(from) && tvk_exists(to))
+        return 0;
+    errno = error;
+    return -1;
 }
 
 int tvk_unlink(cstr path, std::source_location at) {

@@ -1,5 +1,6 @@
 #include "base/process/child.h"
 
+#include "base/core/file_io.h"
 #include "base/process/call_guard.h"
 #include "base/process/spawn.h"
 

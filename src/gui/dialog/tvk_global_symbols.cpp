@@ -1,13 +1,10 @@
 #include "base/core/format.h"
 #include "base/core/log.h"
-#include "base/files/copy.h"
-#include "base/files/misc_io.h"
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
-#include "common/shared_files.h"
 #include "common/tesseract.h"
-#include "common/work_folder.h"
 #include "gui/dialog/dialog_rows.h"
+#include "gui/dialog/shared_fields.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/script/tvk_script.h"
 #include "gui/signals/ktl_script_signal.h"
@@ -17,9 +14,7 @@
 struct TvkGlobalSymbols {
     TvkDialog parent;
     struct {
-        ktl::work_folder folder;
-        std::shared_ptr<ktl_cfg_t> typed; // the fields write all that they show, so they have a copy
-        ktl::shared_texts shown;
+        ktl::shared_fields fields;
     } m;
 };
 using TvkGlobalSymbolsClass = TvkDialogClass;
@@ -27,7 +22,6 @@ G_DEFINE_TYPE(TvkGlobalSymbols, tvk_global_symbols, TVK_TYPE_DIALOG)
 
 namespace {
 
-constexpr const char *group = "GlobalSymbols";
 constexpr const char *SCRIPT = R"script(
 variable "ktl-cfg-t" "cfg-global-symbols";
 
@@ -72,15 +66,8 @@ item vbox "script-global-symbols" {
 void store(TvkGlobalSymbols *self) {
     TvkDialog *dialog = &self->parent;
     LogPrint(1, "tvk_global_symbols_ok_cb: exit = GLOBAL_SYMBOLS_EXIT_OK\n");
-    if (ktl_script_signal_send("signal-global-symbols-set-cfg") != 0)
-        return; // the fields have said why
-    std::vector<std::string> theirs;
-    if (ktl::change_shared_texts(KTL_ENV->file_global_symbols, group, self->m.shown,
-                                 ktl::read_shared_texts(*self->m.typed, group), theirs)
-        != 0)
-        return tvk_error_box(dialog, lingo_get_string("scr_cfg", "The settings could not be saved."));
-    if (!theirs.empty())
-        return ktl::tell_changed_meanwhile(dialog, theirs);
+    if (!self->m.fields.store(GTK_WIDGET(dialog)))
+        return;
     if (int error = ktl_env_cfg_write(nullptr))
         LogPrint(1, "tvk_global_symbols_ok_cb: ERROR %d write configuration\n", error);
     ktl_env_read_properties(nullptr);
@@ -117,18 +104,7 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
                               tvk_dialog_quit(dialog, TVK_DIALOG_CANCEL);
                           });
 
-    auto &m = self->m;
-    const std::string copy = m.folder / "symbols";
-    if (KTL_ENV
-        && (!tvk_exists(KTL_ENV->file_global_symbols)
-            || tvk_copy_file(KTL_ENV->file_global_symbols, copy, COPY_LAZY) == 0))
-        m.typed = ktl_cfg_new(copy, 0);
-    if (m.typed && !m.typed->error) {
-        tvk_script_var_set(fields, "ktl-cfg-t", "cfg-global-symbols", m.typed.get());
-        ktl_script_signal_send("signal-global-symbols-get-cfg");
-        ktl_script_signal_send("signal-global-symbols-set-cfg");
-        m.shown = ktl::read_shared_texts(*m.typed, group);
-    } else {
+    if (!KTL_ENV || !self->m.fields.show(fields, "global-symbols", KTL_ENV->file_global_symbols)) {
         ktl::pack(dialog->m.user_area,
                   {ktl::label(lingo_get_string("dialog", "ERROR: open cfg file"), "heading")});
         gtk_widget_set_sensitive(ok, FALSE);

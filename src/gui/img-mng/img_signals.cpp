@@ -245,13 +245,15 @@ void add_signals(TvkImgMng &self) {
         refresh(self, true);
     });
     add("debug", [&self] { log_list(self); });
-    add("signal-ktl-properties-changed", [&self, &m, widget] {
-        flush_edits(self);
-        if (m.names)
-            m.names->changed(m.store->count() + 1); // only the names, which may get or lose their extension
-        refresh(self);
-        tvk_img_mng_refresh_viewer(widget);
-    });
+    // Names may get or lose their extension, or hold the user's.
+    for (const char *signal : {"signal-ktl-properties-changed", "signal-script-user-changed"})
+        add(signal, [&self, &m, widget] {
+            flush_edits(self);
+            if (m.names)
+                m.names->changed(m.store->count() + 1);
+            refresh(self);
+            tvk_img_mng_refresh_viewer(widget);
+        });
     add("signal-workspace-save", [&self] { store_grid(self); });
     add("signal-workspace-load", [&self] { load_grid(self); });
 }

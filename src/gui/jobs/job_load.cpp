@@ -154,9 +154,8 @@ bool load_job_files(TvkJob *job, std::optional<job_place> place, const std::opti
 } // namespace
 
 void load_templ(TvkJob *job, cstr templ_id) {
-    std::optional<std::string> folder = job_template_path(templ_id);
-    if (!folder || check_file_exist_read(folder) != 0)
-        folder = job_template_path("default");
+    const bool is_there = templ_id == "default" || has_template(GTK_WIDGET(job), templ_id);
+    const std::optional<std::string> folder = job_template_path(is_there ? templ_id : "default");
     if (!load_job_files(job, std::nullopt, folder))
         load_job_files(job, std::nullopt, std::nullopt);
 }

@@ -173,8 +173,8 @@ void ktl::job_window::update_buttons(TvkJob *job) {
         return;
     bool loaded = m.job_state == job_state_t::loaded, defined = m.job_state != job_state_t::no_job;
     const bool sound = defined && !m.index_error, named = sound && m.name_ok;
-    const bool may_finalize = modes_check("EnableFinalize"),
-               may_delete = may_finalize && modes_check("DeleteJob");
+    const bool may_finalize = modes_may_send("signal-ktl-finalize"),
+               may_delete = modes_may_send("signal-ktl-job-browser-delete");
     const struct {
         GtkWidget *widget;
         bool sensitive, has_right = true;

@@ -38,6 +38,9 @@ void show_info(TvkKtl *ktl, cstr text);
 void show_notice(TvkKtl *ktl, cstr text); // in the line and in a box
 void show_hint(TvkKtl *ktl, cstr text);   // in the line only
 void show_ready(TvkKtl *ktl);
+// Tells of the jobs that have ended and, as long as they are in the queue, of those that have failed or
+// cannot start: whoever asked for one may have been away.
+void tell_of_queue(TvkKtl *ktl);
 
 // Shows the bars, and those of their buttons, that fit the mode, the view and the program's switches.
 void update_bars(TvkKtl *ktl);

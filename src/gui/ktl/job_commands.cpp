@@ -16,6 +16,7 @@
 #include "gui/queue/tvk_finalize.h"
 #include "gui/signals/modes_check.h"
 #include "gui/signals/tvk_status.h"
+#include "gui/templates/job_templ_browser.h"
 #include "job/job_files.h"
 
 #include <unistd.h>
@@ -178,7 +179,8 @@ void ktl::main_window::add_job_commands(TvkKtl *ktl) {
                               {"signal-ktl-job-load-last-quick", "LastJobQuick"}})
         add_guarded_command(ktl, signal, [ktl, id = id](call_t call) { load_last_job(ktl, id, call.flags); });
     add_guarded_command(ktl, "signal-ktl-job-create-quick", [ktl] {
-        return create_quickly(ktl, ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default"), 0);
+        const std::string chosen = ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default");
+        return has_template(GTK_WIDGET(ktl), chosen) ? create_quickly(ktl, chosen, 0) : 1;
     });
     add_guarded_command(ktl, "signal-ktl-job-create-with-template",
                         [ktl](cstr msg) { return create_with_template(ktl, msg); });

@@ -7,7 +7,7 @@
 #include "base/text/min_lex.h"
 #include "common/global_prop.h"
 #include "common/modes.h"
-#include "finalize/status.h"
+#include "finalize/queue_owner.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/editors/keys/hotkey_dialog.h"
 #include "gui/img-mng/img_mng.h"
@@ -162,26 +162,17 @@ void lay_out(TvkKtl *self) {
                                  ktl::row({test_row, ktl::grow(m.status)})});
 }
 
-void tell_of_job(TvkKtl *ktl, const finalize_row_t &job, const std::string &trouble) {
-    auto &m = ktl->m;
-    const lingo_sym_t facts = {{"JOB", job.jobid}, {"PATH", job.image_path}, {"REASON", trouble}};
-    const std::string news = trouble.empty()
-                                 ? lingo_sym_get_str(facts, "ktl", "The files of job %JOB% are in %PATH%")
-                             : job.status & FINALIZE_ENDED
-                                 ? lingo_sym_get_str(facts, "ktl", "Job %JOB% is not finalized. %REASON%")
-                                 : lingo_sym_get_str(facts, "ktl", "Job %JOB% waits in the queue. %REASON%");
-    const std::string remark = trouble.empty() ? finalize_remark(job) : "";
-    m.queue_news += (m.queue_news.empty() ? "" : "   ") + news + (remark.empty() ? "" : ". ") + remark;
-    m.queue_news_kind |= trouble.empty()                ? TVK_STATUS_IDLE
-                         : job.status == FINALIZE_ERROR ? TVK_STATUS_ERROR
-                                                        : TVK_STATUS_WARNING;
-    m.telling_news.start(200, [&m] {
-        if (m.scanner->is_running())
-            return true;
-        tvk_status_put(m.status, std::exchange(m.queue_news, ""),
-                       TVK_STATUS_DISPLAY | std::exchange(m.queue_news_kind, 0));
-        return false;
-    });
+std::string news_of(const finalize_row_t &job, const std::string &place) {
+    lingo_sym_t facts = {{"JOB", job.jobid}, {"PATH", job.image_path}};
+    if (!(job.status & FINALIZE_ENDED) || job.status & (FINALIZE_ERROR | FINALIZE_ABORTED)) {
+        facts["REASON"] = finalize_reason(job, place);
+        return job.status & FINALIZE_ENDED
+                   ? lingo_sym_get_str(facts, "ktl", "Job %JOB% is not finalized. %REASON%")
+                   : lingo_sym_get_str(facts, "ktl", "Job %JOB% waits in the queue. %REASON%");
+    }
+    const std::string remark = finalize_remark(job);
+    return lingo_sym_get_str(facts, "ktl", "The files of job %JOB% are in %PATH%")
+           + (remark.empty() ? "" : ". ") + remark;
 }
 
 void destroy(TvkKtl *self) {
@@ -204,6 +195,37 @@ void destroy(TvkKtl *self) {
 
 } // namespace
 
+// A scan's steps would hide it at once.
+void ktl::main_window::tell_of_queue(TvkKtl *ktl) {
+    auto &m = ktl->m;
+    m.telling_news.start(200, [&m] {
+        if (m.scanner->is_running() || m.job_changing)
+            return true;
+        GtkWidget *queue = m.finalizeWin.get(); // without one another program has the jobs
+        const std::string place = queue ? tvk_finalize_other_place(queue) : finalize_queue_place();
+        const std::vector<finalize_row_t> troubled =
+            queue ? tvk_finalize_troubled(queue) : finalize_troubled(finalize_watch_job_list());
+        std::string text;
+        unsigned flags = TVK_STATUS_DISPLAY;
+        auto add = [&](const std::string &news, unsigned level) {
+            text += (text.empty() ? "" : "   ") + news;
+            flags |= level;
+        };
+        for (const finalize_row_t &job : std::exchange(m.queue_news, {}))
+            add(news_of(job, place), job.status == FINALIZE_ABORTED ? TVK_STATUS_WARNING : TVK_STATUS_IDLE);
+        if (troubled.size() > 1)
+            add(lingo_sym_get_str({{"JOBS", std::to_string(troubled.size())}}, "ktl",
+                                  "Jobs with a problem: %JOBS%"),
+                0);
+        if (!troubled.empty())
+            add(news_of(troubled.back(), place),
+                troubled.back().status == FINALIZE_ERROR ? TVK_STATUS_ERROR : TVK_STATUS_WARNING);
+        if (!text.empty())
+            tvk_status_put(m.status, text, flags);
+        return false;
+    });
+}
+
 static void tvk_ktl_class_init(TvkKtlClass *klass) {
     ktl::class_state<TvkKtl>(klass);
 }
@@ -216,10 +238,11 @@ static void tvk_ktl_init(TvkKtl *self) {
     lay_out(self);
     m.scanner.emplace(m.status, GLOBAL_SCAN_KTL, "ktl-");
     if (m.finalizeWin)
-        tvk_finalize_on_news(m.finalizeWin.get(),
-                             [self](const finalize_row_t &job, const std::string &trouble) {
-                                 tell_of_job(self, job, trouble);
-                             });
+        tvk_finalize_on_news(m.finalizeWin.get(), [self](const finalize_row_t &job) {
+            if (finalize_troubled({job}).empty())
+                self->m.queue_news.push_back(job);
+            tell_of_queue(self);
+        });
     ktl::connect(self, "destroy", nullptr, [self] { destroy(self); });
 
     add_view_commands(self);

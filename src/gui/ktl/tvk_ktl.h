@@ -5,6 +5,7 @@
 #pragma once
 
 #include "common/ktl_env.h"
+#include "finalize/job_list.h"
 #include "gui/scanning/window_scanner.h"
 #include "gui/script/script.h"
 #include "gui/toolkit/widget.h"
@@ -87,9 +88,7 @@ struct TvkKtl {
         bool destroyed = false;      // and its children with it
         ktl::timer after_finalize;
 
-        // Of the jobs that the queue has ended, until no scan's steps would hide it at once.
-        std::string queue_news;
-        std::uint32_t queue_news_kind = 0;
+        std::vector<finalize_row_t> queue_news; // jobs that have ended, and are not told of yet
         ktl::timer telling_news;
     } m;
 };

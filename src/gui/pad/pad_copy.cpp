@@ -184,11 +184,11 @@ int tvk_capture_pad_copy(TvkCapturePad *pad, bool show_msg, bool del) {
                 return free_names(session, pages);
             });
         const std::vector<std::string> usual(m.session.names.begin(), m.session.names.begin() + long(count));
-        if (m.destroyed || !choose_names(GTK_WIDGET(pad), m.session_name, names.value_or(usual))
-            || m.destroyed)
+        const auto chosen =
+            m.destroyed ? std::nullopt : choose_names(GTK_WIDGET(pad), m.session_name, names.value_or(usual));
+        if (!chosen || m.destroyed)
             return 0;
-        if (!tvk_capture_pad_read_session(pad))
-            return 1;
+        m.session = *chosen;
     }
     if (!has_destination(pad) || m.destroyed)
         return 1;

@@ -4,7 +4,7 @@
 #include "base/text/lingo.h"
 #include "common/ktl_scanner_cfg.h"
 #include "gui/dialog/dialog_rows.h"
-#include "gui/pad/pad_session.h"
+#include "gui/dialog/shared_fields.h"
 #include "gui/scanners/device_finder.h"
 #include "gui/script/tvk_script.h"
 #include "gui/signals/ktl_script_signal.h"
@@ -18,7 +18,8 @@ struct TvkPadDialog {
     TvkDialog parent;
     struct {
         GtkWidget *scanner_select_box, *entry_name, *entry_host, *entry_proxy, *widget_pad_dialog;
-        std::shared_ptr<ktl_cfg_t> ktl_cfg;
+        ktl::shared_fields fields;
+        bool saves_images = false; // whose names are nobody else's business
         pad_scanner_t scanner;
     } m;
 };
@@ -125,19 +126,19 @@ GtkWidget *scanner_row(cstr name, GtkWidget *&entry, GtkWidget *button = nullptr
 // Null when the operator was told that the session cannot be read.
 ktl::ref<TvkPadDialog> new_dialog(GtkWidget *parent, cstr session,
                                   const std::vector<std::string> &names = {}) {
-    const auto cfg = ktl::pad::open_session(session);
-    if (!cfg) {
+    ktl::ref self(static_cast<TvkPadDialog *>(g_object_new(tvk_pad_dialog_get_type(), nullptr)));
+    auto offer = [&names](ktl_cfg_handle_t copy) {
+        for (int n = 0; const std::string &name : names)
+            ktl_cfg_id_set_str(copy, ktl::format("ImageNames.image_%02d.name", ++n), name);
+        if (ktl_cfg_id_get_str(copy, "pad.image_path", "").empty())
+            ktl_cfg_id_set_str(copy, "pad.image_path", ktl::pad::pictures_folder());
+    };
+    if (!self->m.fields.show(self->m.widget_pad_dialog, "pad-dialog",
+                             ktl::pad::session_file(session, "pad-session"), offer)) {
+        gtk_widget_destroy(GTK_WIDGET(self.get()));
         ktl::pad::report_broken_session(parent);
         return {};
     }
-    for (int n = 0; const std::string &name : names)
-        ktl_cfg_id_set_str(&cfg->item, ktl::format("ImageNames.image_%02d.name", ++n), name);
-    if (ktl_cfg_id_get_str(&cfg->item, "pad.image_path", "").empty())
-        ktl_cfg_id_set_str(&cfg->item, "pad.image_path", ktl::pad::pictures_folder());
-    ktl::ref self(static_cast<TvkPadDialog *>(g_object_new(tvk_pad_dialog_get_type(), nullptr)));
-    self->m.ktl_cfg = cfg;
-    tvk_script_var_set(self->m.widget_pad_dialog, "ktl-cfg-t", "cfg-pad-dialog", cfg.get());
-    tell_fields(self.get(), "signal-pad-dialog-get-cfg");
     tell_fields(self.get(), "signal-pad-dialog-focus"); // selects the first name, so that typing replaces it
     return self;
 }
@@ -171,7 +172,7 @@ static void tvk_pad_dialog_init(TvkPadDialog *self) {
 
     tvk_dialog_add_default_button(
         dialog, lingo_get_string("common", "_Ok"), lingo_get_string("common", "Ok"), [self, dialog] {
-            if (tell_fields(self, "signal-pad-dialog-set-cfg") == 0) // else the fields have said why
+            if (self->m.fields.store(self->m.saves_images ? nullptr : GTK_WIDGET(dialog)))
                 tvk_dialog_quit(dialog, TVK_DIALOG_OK);
         });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Cancel"),
@@ -190,13 +191,15 @@ std::optional<pad_scanner_t> edit_session(GtkWidget *parent, cstr session, const
     return run(self, parent) ? std::optional(self->m.scanner) : std::nullopt;
 }
 
-bool choose_names(GtkWidget *parent, cstr session, const std::vector<std::string> &names) {
+std::optional<pad_session_t> choose_names(GtkWidget *parent, cstr session,
+                                          const std::vector<std::string> &names) {
     const ref self = new_dialog(parent, session, names);
     if (!self)
-        return false;
+        return std::nullopt;
+    self->m.saves_images = true;
     set_shown(self->m.scanner_select_box, false);
     tell_fields(self.get(), "signal-pad-dialog-visible", format("clr=%u", all_fields & ~0U << names.size()));
-    return run(self, parent);
+    return run(self, parent) ? std::optional(session_in(self->m.fields.copy())) : std::nullopt;
 }
 
 void report_broken_session(GtkWidget *parent) {

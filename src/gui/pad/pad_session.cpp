@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
+#include "common/shared_files.h"
 
 #include <glib.h>
 
@@ -21,22 +22,24 @@ std::string session_file(cstr session, cstr name) {
     return gen_path({KTL_ENV->path_pad_sessions, session, name});
 }
 
-std::shared_ptr<ktl_cfg_t> open_session(cstr session) {
-    if (cre_dir(KTL_ENV->path_pad_sessions, session) != 0)
-        return nullptr;
-    auto cfg = ktl_cfg_new(session_file(session, "pad-session"), 0);
-    return cfg->error ? nullptr : cfg;
+std::optional<pad_session_t> read_session(cstr name) {
+    const std::string file = session_file(name, "pad-session");
+    LogPrint(1, "tvk_capture_padread_session: load session >%s<\n", file.c_str());
+    std::optional<pad_session_t> session;
+    if (cre_dir(KTL_ENV->path_pad_sessions, name) == 0 && update_shared_cfg([&](int mode) {
+                                                              auto cfg = ktl_cfg_new(file, mode);
+                                                              if (!cfg->error)
+                                                                  session = session_in(*cfg);
+                                                              return cfg;
+                                                          }) != 0)
+        LogPrint(1, "tvk_capture_pad_read_session: WARNING the defaults are not written\n");
+    return session;
 }
 
-std::optional<pad_session_t> read_session(cstr name) {
-    LogPrint(1, "tvk_capture_padread_session: load session >%s<\n",
-             session_file(name, "pad-session").c_str());
-    const auto cfg = open_session(name);
-    if (!cfg)
-        return std::nullopt;
-    auto number = [&](cstr id, int otherwise) { return ktl_cfg_id_get_int(&cfg->item, id, otherwise); };
+pad_session_t session_in(ktl_cfg_t &cfg) {
+    auto number = [&](cstr id, int otherwise) { return ktl_cfg_id_get_int(&cfg.item, id, otherwise); };
     auto text = [&](cstr id, cstr stored, const std::string &if_empty) {
-        return cstr(ktl_cfg_id_get_str(&cfg->item, id, stored)).not_empty().value_or(if_empty);
+        return cstr(ktl_cfg_id_get_str(&cfg.item, id, stored)).not_empty().value_or(if_empty);
     };
     pad_session_t session;
     session.auto_save = number("pad.auto_save", 0);
@@ -49,8 +52,6 @@ std::optional<pad_session_t> read_session(cstr name) {
     session.direction = number("pad.display_direction", 0);
     for (int n = 0; std::string & image : session.names)
         image = text(format("ImageNames.image_%02d.name", ++n), image, image);
-    if (ktl_cfg_changed(*cfg) && ktl_cfg_write(cfg.get()) != 0)
-        LogPrint(1, "tvk_capture_pad_read_session: WARNING the defaults are not written\n");
     return session;
 }
 

@@ -22,10 +22,10 @@ namespace ktl::pad {
 
 // The path of a file in a session's folder.
 std::string session_file(cstr session, cstr name);
-// Its file "pad-session", made with its folder when missing. Null when it cannot be read.
-std::shared_ptr<ktl_cfg_t> open_session(cstr session);
-// Writes the keys that are missing with their defaults. None when it cannot be read.
+// From its file "pad-session". Writes the keys that are missing with their defaults. None when it cannot be
+// read.
 std::optional<pad_session_t> read_session(cstr session);
+pad_session_t session_in(ktl_cfg_t &cfg);
 // Where images go while a session names no folder.
 std::string pictures_folder();
 

@@ -1,6 +1,5 @@
 #include "gui/queue/finalize_prop.h"
 
-#include "base/core/log.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
@@ -50,12 +49,25 @@ std::string properties_file() {
     return gen_path({KTL_ENV->path_user_cfg, "finalize.ktl-cfg"});
 }
 
+// None when the file cannot be read.
+std::optional<int> stored_auto_start() {
+    const std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(properties_file());
+    return cfg && cfg->error ? std::nullopt
+                             : std::optional(cfg ? ktl_cfg_id_get_int(&cfg->item, auto_start, 1) : 1);
+}
+
+// Without the lock, which the program "finalize" holds as long as it runs.
+bool store_auto_start(int typed) {
+    const std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(properties_file(), 0);
+    return ktl_cfg_id_set_int(&cfg->item, auto_start, typed) == 0 && ktl_cfg_write(cfg.get()) == 0;
+}
+
 } // namespace
 
 struct TvkFinalizeProp {
     TvkDialog parent;
     struct {
-        std::shared_ptr<ktl_cfg_t> finalize_cfg;
+        ktl_cfg_t shown; // the fields write all that they have, so it has no file
     } m;
 };
 struct TvkFinalizePropClass {
@@ -74,20 +86,18 @@ static void tvk_finalize_prop_init(TvkFinalizeProp *self) {
     GtkWidget *fields = tvk_script_from_mem(script, "script-finalize-properties", nullptr);
     gtk_container_add(GTK_CONTAINER(tvk_dialog_get_user_area(dialog)), fields);
 
-    self->m.finalize_cfg = ktl_cfg_new(properties_file(), 0);
-    ktl_cfg_t *cfg = self->m.finalize_cfg.get();
-    if (cfg->error) {
-        LogPrint(1, "tvk_finalize_prop: ERROR open >%s<\n", properties_file().c_str());
-    } else {
-        tvk_script_var_set(fields, "ktl-cfg-t", "cfg-finalize-properties", cfg);
-        ktl_script_signal_send("signal-finalize-properties-get-cfg");
-    }
+    ktl_cfg_item_t *values = &self->m.shown.item;
+    const int shown = stored_auto_start().value_or(1);
+    ktl_cfg_id_set_int(values, auto_start, shown);
+    tvk_script_var_set(fields, "ktl-cfg-t", "cfg-finalize-properties", &self->m.shown);
+    ktl_script_signal_send("signal-finalize-properties-get-cfg");
 
     tvk_dialog_add_default_button(dialog, lingo_get_string("ktl-prop", "_Ok"),
-                                  lingo_get_string("ktl-prop", "Ok"), [dialog, cfg] {
+                                  lingo_get_string("ktl-prop", "Ok"), [dialog, values, shown] {
                                       if (ktl_script_signal_send("signal-finalize-properties-set-cfg") != 0)
                                           return; // the fields have said why
-                                      if (ktl_cfg_write(cfg) == 0) {
+                                      const int typed = ktl_cfg_id_get_int(values, auto_start, shown);
+                                      if (typed == shown || store_auto_start(typed)) {
                                           finalize_prop.start_auto = 1; // the command line has had its say
                                           tvk_dialog_quit(dialog, TVK_DIALOG_OK);
                                       } else
@@ -107,13 +117,12 @@ GtkWidget *tvk_finalize_prop_new() {
 }
 
 void finalize_read_properties(GtkWidget *finalize) {
-    std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(properties_file());
-    if (cfg && cfg->error)
+    const std::optional<int> stored = stored_auto_start();
+    if (!stored)
         return;
-    const int stored = cfg ? ktl_cfg_id_get_int(&cfg->item, auto_start, 1) : 1;
-    tvk_finalize_set_start_auto(finalize, stored && finalize_prop.start_auto);
+    tvk_finalize_set_start_auto(finalize, *stored && finalize_prop.start_auto);
     // The program "finalize" keeps its own settings in the same file, and writes them over it at its end.
     ktl_cfg_t *own = ktl_env_get_cfg_ptr(nullptr);
-    if (cfg && own && own->cfg && tvk_same_file(own->cfg->cfg, properties_file()))
-        ktl_env_cfg_set_int(nullptr, auto_start, stored);
+    if (own && own->cfg && tvk_same_file(own->cfg->cfg, properties_file()))
+        ktl_env_cfg_set_int(nullptr, auto_start, *stored);
 }

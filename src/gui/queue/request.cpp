@@ -467,23 +467,22 @@ bool confirms(const parent_t &parent, cstr question, const std::vector<held_job>
 }
 
 // The right to finalize, and to delete if the request does, for the length of one request: somebody else may
-// log in to lend them.
+// log in to lend them. The request stays that of the operator, whose name the files show on the screen.
 class finalize_right {
 public:
     finalize_right(GtkWidget *parent, bool offer_login, bool deletes) : parent_(parent) {
         granted_ = (offer_login ? modes_check_login(parent, "EnableFinalize") : modes_check("EnableFinalize"))
                    && (!deletes || modes_check("DeleteJob"));
-        lender_ = modes_get_user();
+        lent_mode_ = modes_get_mode();
+        if (modes_get_user() != user_)
+            modes_set_user(user_);
         if (!granted_)
             refuse(parent_, lingo_get_string("finalize", "Finalize and Delete job is disabled"));
     }
     ~finalize_right() {
-        if (modes_get_user() != lender_) // somebody has logged in meanwhile
-            return;
-        if (modes_get_mode() != mode_)
+        // Unless somebody has logged in meanwhile.
+        if (lent_mode_ != mode_ && modes_get_mode() == lent_mode_ && modes_get_user() == user_)
             modes_set_mode(mode_);
-        if (modes_get_user() != user_)
-            modes_set_user(user_);
     }
     explicit operator bool() const { return granted_; }
     const parent_t &parent() const { return parent_; }
@@ -491,7 +490,7 @@ public:
 private:
     const mask_t mode_ = modes_get_mode();
     const std::string user_ = modes_get_user();
-    std::string lender_;
+    mask_t lent_mode_;
     parent_t parent_;
     bool granted_;
 };

@@ -38,7 +38,8 @@ public:
 
     GtkWidget *const status = tvk_status_new();
     ktl::after_queue after_queue;
-    std::function<void(const finalize_row_t &, const std::string &)> on_news;
+    std::function<void(const finalize_row_t &)> on_news;
+    std::vector<finalize_row_t> troubled() const;
     std::string other_place() const { return queue.is_loaded() ? "" : queue.other_place(); }
 
 private:
@@ -325,23 +326,25 @@ void queue_view::row_removed(const std::string &jobid) {
 
 // News of a job that has ended or cannot start.
 void queue_view::tell_of(const finalize_row_t &row) {
-    std::string trouble;
     if (!(row.status & ended_with_files)) {
-        trouble = finalize_reason(row);
-        if (!watched_place_.empty())
-            trouble = watched_place_ + ": " + trouble;
-        tvk_status_put(status, row.jobid + ": " + trouble,
+        tvk_status_put(status, row.jobid + ": " + finalize_reason(row, other_place()),
                        TVK_STATUS_DISPLAY
                            | (row.status == FINALIZE_ERROR ? TVK_STATUS_ERROR : TVK_STATUS_WARNING));
         told_job_ = row.jobid;
-        wants_attention_ = watched_place_.empty();
+        wants_attention_ = other_place().empty();
     } else if (const std::string remark = finalize_remark(row); !remark.empty()) {
         tvk_status_put(status, row.jobid + ": " + finalize_get_status_str(row.status) + ". " + remark,
                        TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
         told_job_ = row.jobid;
     }
     if (on_news)
-        on_news(row, trouble);
+        on_news(row);
+}
+
+std::vector<finalize_row_t> queue_view::troubled() const {
+    std::vector<finalize_row_t> jobs = finalize_troubled(queue.rows());
+    std::ranges::stable_partition(jobs, [&](const finalize_row_t &row) { return row.jobid != told_job_; });
+    return jobs;
 }
 
 // Without a parent the box does not wait, and the queue goes on unattended.
@@ -516,9 +519,12 @@ GtkWidget *tvk_finalize_get_status(GtkWidget *finalize) {
     return view_of(finalize)->status;
 }
 
-void tvk_finalize_on_news(GtkWidget *finalize,
-                          std::function<void(const finalize_row_t &job, const std::string &trouble)> told) {
+void tvk_finalize_on_news(GtkWidget *finalize, std::function<void(const finalize_row_t &job)> told) {
     view_of(finalize)->on_news = std::move(told);
+}
+
+std::vector<finalize_row_t> tvk_finalize_troubled(GtkWidget *finalize) {
+    return view_of(finalize)->troubled();
 }
 
 std::string tvk_finalize_other_place(GtkWidget *finalize) {

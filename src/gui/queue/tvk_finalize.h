@@ -19,10 +19,10 @@ void tvk_finalize_set_menu(GtkWidget *finalize, cstr menu_file);
 void tvk_finalize_set_start_auto(GtkWidget *finalize, bool on);
 void tvk_finalize_set_shutdown(GtkWidget *finalize, int mode); // FINALIZE_AFTER_ of after_queue.h
 GtkWidget *tvk_finalize_get_status(GtkWidget *finalize);       // its status bar
-// Told of each job whose files are written, and of each that has failed or cannot start: then `trouble` tells
-// why, and where the queue runs if that is elsewhere.
-void tvk_finalize_on_news(GtkWidget *finalize,
-                          std::function<void(const finalize_row_t &job, const std::string &trouble)> told);
+// Told of each job whose files are written, and of each that fails, cannot start or is aborted elsewhere.
+void tvk_finalize_on_news(GtkWidget *finalize, std::function<void(const finalize_row_t &job)> told);
+// All that have failed or cannot start; the last one is the newest.
+std::vector<finalize_row_t> tvk_finalize_troubled(GtkWidget *finalize);
 // The computer and account that run the queue, as "desk-a (anna)"; empty when it runs here.
 std::string tvk_finalize_other_place(GtkWidget *finalize);
 

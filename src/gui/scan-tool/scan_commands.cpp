@@ -10,8 +10,6 @@
 #include "common/ktl_scanner_cfg.h"
 #include "gui/settings/tvk_settings.h"
 
-#include <cstdio>
-
 using namespace std::chrono_literals;
 
 namespace ktl::scan_tool {
@@ -36,7 +34,7 @@ std::string chosen_frame(TvkScanTool *tool) {
 int show_sheet(TvkScanTool *tool, const tvk_skv_scan_t &scan, bool is_image) {
     view_page_t page = sheet_files(tool, scan.side);
     const std::string &file = is_image ? scan.tmp_image : scan.tmp_preview;
-    if (std::rename(file.c_str(), (is_image ? page.image : page.preview).c_str()) != 0) {
+    if (tvk_rename(file, is_image ? page.image : page.preview) != 0) {
         LogPrint(1, "tool_scan_cb: ERROR rename >%s<\n", file.c_str());
         return 1;
     }

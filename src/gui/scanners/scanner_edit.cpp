@@ -24,7 +24,7 @@ struct TvkScannerEdit {
         GtkWidget *button_save;
         TvkStatusLine *status;
         std::string file;
-        ktl::shared_texts shown; // as they were in the file
+        ktl::shared_values shown; // as they were in the file
         bool had_file = false;
         int mode = SCANNER_EDIT_NEW;
     } m;
@@ -77,7 +77,7 @@ ktl::scanner_items ask_scanner(TvkScannerEdit *self, cstr host, cstr proxy, cstr
 
 void save(TvkScannerEdit *self) {
     auto &m = self->m;
-    ktl::shared_texts typed;
+    ktl::shared_values typed;
     for (const auto &[key, entry] : m.entries)
         typed[key] = tvk_str_trim(gtk_entry_get_text(entry));
     const std::string file =
@@ -87,7 +87,7 @@ void save(TvkScannerEdit *self) {
         return tvk_error_box(self,
                              lingo_get_string("scanner-edit", "Somebody else has removed this scanner"));
     std::vector<std::string> theirs;
-    if (ktl::change_shared_texts(file, nullptr, m.shown, typed, theirs) != 0) {
+    if (ktl::change_shared_values(file, m.shown, typed, theirs) != 0) {
         if (m.mode == SCANNER_EDIT_NEW)
             std::remove(file.c_str()); // opening made it, and the empty file would be listed as a scanner
         return report_file_error(self);
@@ -160,10 +160,11 @@ void tvk_scanner_edit_set_file(GtkWidget *widget, cstr file) {
     if (cfg && cfg->error)
         return report_file_error(self);
     self->m.had_file = bool(cfg);
-    if (cfg)
-        self->m.shown = ktl::read_shared_texts(*cfg);
-    for (const auto &[key, entry] : self->m.entries)
-        gtk_entry_set_text(entry, ktl::valid_utf8(self->m.shown[key]).c_str());
+    for (const auto &[key, entry] : self->m.entries) {
+        const std::string text = cfg ? ktl_cfg_id_get_str(&cfg->item, key, "") : "";
+        self->m.shown[key] = text;
+        gtk_entry_set_text(entry, ktl::valid_utf8(text).c_str());
+    }
     tvk_dialog_set_changed(&self->parent, false);
 }
 

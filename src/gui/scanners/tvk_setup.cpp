@@ -34,7 +34,7 @@ struct TvkSetup {
         ktl_env_t *ktl_env;
         GtkWidget *script_box, *button_cancel;
         std::array<GtkWidget *, FIELDS> entries;
-        ktl::shared_texts scanner; // as shown
+        ktl::shared_values scanner; // as shown
     } m;
 };
 struct TvkSetupClass {
@@ -184,7 +184,7 @@ void save(TvkSetup *self) {
     const std::string file = gen_path({env->path_cfg_scanner, FIRST_SCANNER});
     const char *not_stored = lingo_get_string("scanner-edit", "ERROR: open scanner definition file");
     std::vector<std::string> theirs;
-    check(ktl::change_shared_texts(file, nullptr, self->m.scanner,
+    check(ktl::change_shared_values(file, self->m.scanner,
                                    {{"name", values[NAME]}, {"host", values[HOST]}, {"proxy", values[PROXY]}},
                                    theirs)
               == 0,

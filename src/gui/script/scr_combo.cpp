@@ -175,6 +175,7 @@ public:
 private:
     void apply_sensitivity();
     void refill();
+    void read_anew();
     void select(const std::string &value);
     void changed();
 
@@ -199,6 +200,14 @@ void selector::init(GtkWidget *box, const selector_kind &kind) {
     gtk_widget_show_all(holder);
     ktl::pack(box, {ktl::grow(holder)});
     ktl::connect(combo, "changed", box, [this] { changed(); });
+    const auto watch = [](GtkWidget *button, gpointer self) {
+        ktl::connect(button, "event", button, [self = static_cast<selector *>(self)](GdkEvent *event) {
+            if (event->type == GDK_BUTTON_PRESS)
+                self->read_anew();
+            return false;
+        });
+    };
+    gtk_container_forall(GTK_CONTAINER(combo), watch, this);
 
     ktl_script_signal_add(box, kind.changed_signal, [this] { select(kind_->current_value()); });
     if (kind.list_signal)
@@ -219,6 +228,7 @@ void selector::set_sensitive(bool sensitive) {
 }
 
 GtkWidget *selector::new_menu_entry(cstr label) {
+    read_anew();
     GtkWidget *menu = gtk_menu_new();
     for (int row = 0; row < std::ssize(rows_); row++) {
         GtkWidget *item = gtk_check_menu_item_new_with_label(ktl::valid_utf8(rows_[row].name).c_str());
@@ -249,6 +259,12 @@ void selector::refill() {
         gtk_combo_box_text_append_text(combo_, ktl::valid_utf8(row.name).c_str());
     lock_ = false;
     select(kind_->first_value());
+}
+
+// Before it is opened: a colleague may have made an entry, or removed one.
+void selector::read_anew() {
+    refill();
+    select(kind_->current_value());
 }
 
 // The first row stands in for a value that has none, without being stored.

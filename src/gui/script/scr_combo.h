@@ -22,7 +22,7 @@ inline constexpr auto &scr_view_combo_set_visible = scr_combo_set_visible;
 inline constexpr auto &scr_view_combo_set_remote = scr_combo_set_remote;
 
 // Sends "signal-script-templ-changed"; handles "signal-script-set-templ" and
-// "signal-script-templ-list-changed". Needs the right "ChangeTemplate".
+// "signal-script-templ-list-changed". Needs the right "signal-ktl-job-create".
 GType scr_templ_combo_get_type();
 GtkWidget *scr_templ_combo_new();
 inline constexpr auto &scr_templ_combo_set_visible = scr_combo_set_visible;

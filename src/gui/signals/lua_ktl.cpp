@@ -175,6 +175,8 @@ void lua_thread_main(const std::string &file) {
     if (failed) {
         const std::string fault = cstr(lua_tostring(L, -1)).not_empty().value_or(file);
         ktl::report("error running >%s< : >%s<\n", file.c_str(), fault.c_str());
+        while (global_flags.flags & ~GLOBAL_HOTKEY && !is_ending()) // a scan has the status line for itself
+            lua_thread.closing.wait_for(50ms);
         if (!is_ending())
             tell_fault(fault);
     }

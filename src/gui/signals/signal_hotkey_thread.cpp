@@ -449,7 +449,7 @@ void signal_hotkey_give_up(const char *reason) {
             return;
         worker().stop();
     } else if (ktl_script_signal_file_test_sending()) {
-        ktl_script_signal_file_test_stop();
+        ktl_script_signal_file_test_stop(reason);
     } else {
         return;
     }

@@ -9,7 +9,11 @@
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/toolkit/main_thread.h"
+#include "gui/toolkit/message_box.h"
+#include "gui/toolkit/widget.h"
 
+#include <filesystem>
 #include <random>
 
 namespace {
@@ -40,20 +44,26 @@ gboolean random_tick(gpointer) {
     return G_SOURCE_CONTINUE;
 }
 
+bool is_unattended = false;
+
 // The steps answer whether the test goes on.
 struct file_test_t {
     ktl::unique_file file; // null while no test runs
-    bool stop = false, sending = false;
+    bool stop = false, sending = false, failed = false;
+    std::string reason;
     int loops = 0; // the passes left, plus 1
     long long pause = 0;
     int line_count = 0;
 
     bool tick() {
-        if (stop || global_prop.ktl_exit) {
+        const bool is_idle = ktl_script_signal_state_is_idle(ktl_script_signal_get_current_state());
+        if ((stop && (is_idle || !is_unattended)) || global_prop.ktl_exit) { // a scan first tells what failed
             note("SCRIPT_SIGNAL_TEST(0.1): exit");
+            if (is_unattended && !global_prop.ktl_exit)
+                fail(reason);
             return false;
         }
-        if (!ktl_script_signal_state_is_idle(ktl_script_signal_get_current_state()))
+        if (!is_idle)
             return true;
         if (pause > 0) {
             note(ktl::format("SCRIPT_SIGNAL_TEST(1):  pause %lld", --pause));
@@ -100,6 +110,24 @@ struct file_test_t {
         return true;
     }
 
+    // Nobody would read it on the screen.
+    void fail(cstr text) {
+        if (std::exchange(failed, true))
+            return;
+        std::fprintf(stderr, "line %d of the signal file: %s\n", line_count, text.c_str());
+        ktl_script_signal_send("signal-exit");
+    }
+
+    void hear(cstr text, bool is_question) {
+        if (file || line_count > 0)
+            return fail(text);
+        std::fprintf(stderr, "%s\n", text.c_str()); // from the start, which holds no job yet
+        if (!is_question)
+            return ktl::modal_loop::cancel_all();
+        LogClose();
+        std::_Exit(1);
+    }
+
     void send(cstr signal, cstr msg) {
         sending = true;
         ktl_script_signal_send(signal, msg, {.flags = SIGNAL_FROM_HOTKEY});
@@ -124,20 +152,37 @@ int ktl_script_signal_random_test() {
     return 0;
 }
 
+void ktl_script_signal_file_test_prepare(cstr file) {
+    if (!global_prop.no_ask || !std::filesystem::is_regular_file(file.str())) // a pipe is read only once
+        return;
+    const std::string lines = '\n' + tvk_read_file_to_mem(file).value_or("");
+    is_unattended = lines.find("\nsignal-exit") != std::string::npos;
+    if (is_unattended)
+        ktl::on_message = [](cstr text, bool is_question) {
+            ktl::post_to_main_thread([=, text = text.str()] { file_test.hear(text, is_question); });
+        };
+}
+
 int ktl_script_signal_file_test(cstr file) {
     if (ktl_script_signal_file_test_active())
         return 0;
     file_test = {.file = ktl::unique_file(tvk_fopen(file, "r")), .line_count = file_test.line_count};
     if (!file_test.file) {
         note("_script_signal_file_test: ERROR open >" + file.str() + '<');
+        file_test.failed = global_prop.no_ask;
         return 1;
     }
     g_timeout_add(tick_ms, file_tick, nullptr);
     return 0;
 }
 
-void ktl_script_signal_file_test_stop() {
+void ktl_script_signal_file_test_stop(cstr reason) {
     file_test.stop = true;
+    file_test.reason = reason.str();
+}
+
+bool ktl_script_signal_file_test_failed() {
+    return file_test.failed;
 }
 
 bool ktl_script_signal_file_test_sending() {

@@ -112,6 +112,8 @@ void follow_selection(TvkJobTemplBrowser *self) {
 void choose(TvkJobTemplBrowser *self) {
     auto &m = self->m;
     if (std::optional<row_t> row = selected_template(self)) {
+        if (!ktl::has_template(GTK_WIDGET(self), m.list.text(*row, COL_JOB_TEMPL_ID)))
+            return m.list.remove(*row);
         m.templ_path = m.list.text(*row, COL_JOB_TEMPL_PATH);
         m.templ_name = m.list.text(*row, COL_JOB_TEMPL_NAME);
         m.templ_id = m.list.text(*row, COL_JOB_TEMPL_ID);
@@ -126,8 +128,9 @@ void store_changes(TvkJobTemplBrowser *self) {
     for (row_t row : list.rows()) {
         std::string path = list.text(row, COL_JOB_TEMPL_PATH);
         bool is_marked = list.flag(row, COL_JOB_QUICK_SELECT);
-        const bool is_as_seen = ktl::folder_state(path) == list.text(row, COL_FOLDER_STATE);
-        if (!path.empty() && is_marked != list.flag(row, COL_JOB_QUICK_SELECT_ORG)
+        const std::string found = path.empty() ? "" : ktl::folder_state(path);
+        const bool is_as_seen = found == list.text(row, COL_FOLDER_STATE);
+        if (!found.empty() && is_marked != list.flag(row, COL_JOB_QUICK_SELECT_ORG)
             && tvk_job_update_job_file_quick_select(path, "job-local", is_marked) == 0) {
             list.set_flag(row, COL_JOB_QUICK_SELECT_ORG, is_marked);
             if (is_as_seen)
@@ -246,6 +249,19 @@ static void tvk_job_templ_browser_init(TvkJobTemplBrowser *self) {
     tvk_job_templ_browser_set_mode(GTK_WIDGET(self), JOB_TEMPL_BROWSER_CHOOSE);
     ktl::connect(self, "show", self, [self] { fill(self); });
     ktl::connect(self, "destroy", self, [self] { store_changes(self); });
+}
+
+bool ktl::has_template(GtkWidget *parent, cstr templ_id) {
+    const std::optional<std::string> folder = job_template_path(templ_id);
+    if (folder && check_file_exist_read(folder) == 0)
+        return true;
+    if (ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default") == templ_id)
+        ktl_env_cfg_set_str(nullptr, cfg_key::last_template_id, "default");
+    ktl_script_signal_send("signal-script-templ-list-changed");
+    tvk_status_msg_box(parent, TVK_STATUS_WARNING,
+                       lingo_sym_get_str({{"TEMPLATE", templ_id.str()}}, "job-template-browser",
+                                         "The template \"%TEMPLATE%\" is no longer there."));
+    return false;
 }
 
 GtkWidget *tvk_job_templ_browser_new() {

@@ -20,6 +20,14 @@ GtkWidget *tvk_job_templ_browser_new();
 void tvk_job_templ_browser_set_mode(GtkWidget *widget, int mode);
 void tvk_job_templ_browser_set_templ_id(GtkWidget *widget, cstr templ_id); // selected at first
 
+namespace ktl {
+
+// False after telling that it is gone, since a colleague may have removed it. The next jobs are then made
+// with the default template.
+bool has_template(GtkWidget *parent, cstr templ_id);
+
+} // namespace ktl
+
 // Of the template chosen; without a choice the id is the one that was set.
 std::optional<std::string> tvk_job_templ_browser_get_templ_path(GtkWidget *widget);
 std::optional<std::string> tvk_job_templ_browser_get_templ_name(GtkWidget *widget);

@@ -12,6 +12,8 @@
 namespace {
 
 GtkWidget *filled(GtkWidget *box, GtkWidget *icon, cstr msg) {
+    if (ktl::on_message)
+        ktl::on_message(msg, G_OBJECT_TYPE(box) != tvk_msg_get_type());
     ktl::set_decorations(box, GdkWMDecoration(GDK_DECOR_BORDER | GDK_DECOR_TITLE));
     tvk_popup_set_icon(box, icon);
     tvk_popup_set_text(box, msg);
@@ -41,6 +43,8 @@ void make_only_popup(GtkWidget *&open, cstr text) {
 }
 
 } // namespace
+
+std::function<void(cstr text, bool is_question)> ktl::on_message;
 
 GtkWidget *tvk_status_get_icon(unsigned flags) {
     if (flags & (TVK_STATUS_ERROR | TVK_STATUS_ANIMATE_ON))

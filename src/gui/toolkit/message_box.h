@@ -51,6 +51,9 @@ int check_tesseract(GtkWidget *parent, bool mpage); // with those of the environ
 
 namespace ktl {
 
+// Hears of each message and question before it is shown.
+extern std::function<void(cstr text, bool is_question)> on_message;
+
 // That somebody else has changed this since it was shown, and that it was left so.
 void tell_changed_meanwhile(gpointer parent, const std::vector<std::string> &theirs);
 

@@ -35,6 +35,7 @@ void login_loop(const script_signal_call_t &call, bool temporary, const std::fun
     do {
         int response =
             tvk_login_run(parent ? parent.get() : main_window.get(), KTL_ENV->file_dst_user_list, policy);
+        modes_reinit(); // the window may have waited over night, while a colleague changed the rights
         if (response == TVK_LOGIN_EXIT) {
             global_prop.ktl_exit_quick = 1;
             exit();
@@ -48,6 +49,10 @@ void login_loop(const script_signal_call_t &call, bool temporary, const std::fun
 
 // Says so to an operator who chose the command; the program sends it at every start.
 bool is_switched_off(const script_signal_call_t &call) {
+    const bool was_on = modes_check_enabled();
+    modes_reinit(); // a colleague may have switched it
+    if (was_on != modes_check_enabled())
+        ktl_script_signal_send("signal-script-user-changed");
     if (modes_check_enabled())
         return false;
     if (call.src)

@@ -69,10 +69,11 @@ bool user_file_change(ktl_cfg_t &file, const std::optional<user_t> &shown,
         ktl::change_shown(now->enabled, shown->enabled, changed->enabled);
         now->passwd = changed->passwd;
     }
+    // Without a password where one was, it is a new user of that name.
+    if (!now || (shown && !shown->passwd.empty() && now->passwd.empty()))
+        user_file_remove(file, name);
     if (now)
         user_file_put(file, *now);
-    else
-        user_file_remove(file, name);
     return true;
 }
 

@@ -18,12 +18,12 @@
 
 namespace {
 
-// A file that others may change while this window shows it: a save repeats the edits on what is there by
-// then.
+// A file that others may change while this window shows it. A save brings only what was changed here into
+// what is there by then.
 class edited_file {
 public:
-    // False when somebody else has changed the same since it was shown.
-    using edit = std::function<bool(ktl_cfg_t &file)>;
+    // Does so, and gives the names of what somebody else has changed since it was as `before`.
+    using merge = std::set<std::string>(ktl_cfg_t &now, ktl_cfg_t &before, ktl_cfg_t &changed);
 
     // When it cannot be read whole or may not be changed, it is empty after a message, and so is its page.
     void open(TvkDialog *dialog, cstr src, cstr dst) {
@@ -32,7 +32,8 @@ public:
         open_ = [src = src.optional(), path = path_](int mode) {
             return src ? ktl_cfg_new_merge_files_if_new(src, path, mode) : ktl_cfg_new(path, mode);
         };
-        if ((shown_ = open_(0)) && !shown_->error)
+        read();
+        if (shown_ && !shown_->error)
             return;
         shown_ = nullptr;
         LogPrint(1, "tvk_user_list_set_file: ERROR open >%s<\n", path_.c_str());
@@ -43,15 +44,9 @@ public:
     explicit operator bool() const { return bool(shown_); }
     ktl_cfg_t &shown() const { return *shown_; }
 
-    // `what` is the name of what is changed.
-    void change(cstr what, const edit &made) {
-        made(*shown_);
-        edits_.emplace_back(what.str(), made);
-    }
-
     // False after a message. `problem` tells the operator why the file must not become like this, if
     // anything. `fill` shows what it says now.
-    bool save(const std::function<void()> &fill,
+    bool save(merge *merge_changes, const std::function<void()> &fill,
               const std::function<const char *(ktl_cfg_t &file)> &problem = {}) {
         if (!shown_)
             return true;
@@ -60,10 +55,8 @@ public:
         std::shared_ptr<ktl_cfg_t> fresh;
         const int error = ktl::update_shared_cfg([&](int mode) {
             fresh = open_(mode);
-            left_out.clear();
-            for (const auto &[what, made] : edits_)
-                if (!fresh->error && (left_out.contains(what) || !made(*fresh)))
-                    left_out.insert(what);
+            if (!fresh->error)
+                left_out = merge_changes(*fresh, *before_, *shown_);
             refusal = problem && !fresh->error ? problem(*fresh) : nullptr;
             return refusal ? open_(0) : fresh;
         });
@@ -75,8 +68,7 @@ public:
         if (refusal || error)
             return false;
         fresh = nullptr; // with its lock
-        shown_ = open_(0);
-        edits_.clear();
+        read();
         fill();
         if (!left_out.empty())
             ktl::tell_changed_meanwhile(dialog_, {left_out.begin(), left_out.end()});
@@ -84,11 +76,15 @@ public:
     }
 
 private:
+    void read() {
+        before_ = open_(0);
+        shown_ = open_(0);
+    }
+
     TvkDialog *dialog_ = nullptr;
     std::string path_;
     std::function<std::shared_ptr<ktl_cfg_t>(int mode)> open_;
-    std::shared_ptr<ktl_cfg_t> shown_;
-    std::vector<std::pair<std::string, edit>> edits_;
+    std::shared_ptr<ktl_cfg_t> before_, shown_;
 };
 
 // A row for each function, with a check box for each group.
@@ -115,11 +111,31 @@ public:
     }
 
     bool save() {
-        return file.save([this] { fill(); });
+        return file.save(merge_rights, [this] { fill(); });
     }
 
 private:
     enum { LABEL, NAME, HELP, FIRST_GROUP, COLUMNS = FIRST_GROUP + 3 };
+
+    static ktl_cfg_handle_t right_in(ktl_cfg_t &rights, cstr name) {
+        return ktl_cfg_search_child(ktl_cfg_search_item(&rights.item, "UserMode"), name);
+    }
+
+    static std::set<std::string> merge_rights(ktl_cfg_t &now, ktl_cfg_t &before, ktl_cfg_t &changed) {
+        std::set<std::string> left_out;
+        ktl_cfg_group_foreach(&changed.item, "UserMode", [&](ktl_cfg_handle_t right) {
+            const std::uint32_t toggled = ktl_cfg_id_get_uint(right, "mask", 1)
+                                          ^ ktl_cfg_id_get_uint(right_in(before, right->id), "mask", 1);
+            ktl_cfg_handle_t there = right_in(now, right->id);
+            if (toggled && !there)
+                left_out.insert(right->id);
+            else if (toggled)
+                ktl_cfg_id_set_uint(there, "mask",
+                                    (ktl_cfg_id_get_uint(there, "mask", 1) & ~toggled)
+                                        | (ktl_cfg_id_get_uint(right, "mask", 1) & toggled));
+        });
+        return left_out;
+    }
 
     void fill() {
         list_.clear();
@@ -143,15 +159,8 @@ private:
     void toggled(TvkDialog *dialog, ktl::list_view::row at, int bit) {
         if (bit == MODES_STORAGE_SUPERVISOR) // only shown
             return list_.set_flag(at, FIRST_GROUP + bit, !list_.flag(at, FIRST_GROUP + bit));
-        const std::string name = list_.text(at, NAME);
-        file.change(name, [name, bit, on = list_.flag(at, FIRST_GROUP + bit)](ktl_cfg_t &rights) {
-            ktl_cfg_handle_t right =
-                ktl_cfg_search_child(ktl_cfg_search_item(&rights.item, "UserMode"), name);
-            if (!right)
-                return false;
-            const std::uint32_t others = ktl_cfg_id_get_uint(right, "mask", 1) & ~(1U << bit);
-            return ktl_cfg_id_set_uint(right, "mask", others | std::uint32_t(on) << bit) == 0;
-        });
+        ktl_cfg_handle_t right = right_in(file.shown(), list_.text(at, NAME));
+        ktl_cfg_id_set_uint(right, "mask", ktl_cfg_id_get_uint(right, "mask", 1) ^ 1U << bit);
         tvk_dialog_set_changed(dialog, true);
     }
 
@@ -209,13 +218,12 @@ public:
 
     // Somebody else may have taken away the supervisor that this window counted on.
     bool save() {
-        return file.save([this] { fill(); },
-                         [](ktl_cfg_t &users) {
-                             const bool can_manage = has_enabled_supervisor(users_in(users));
-                             return can_manage || !ktl_cfg_id_get_int(&users.item, "UserList.enable", 0)
-                                        ? nullptr
-                                        : needs_supervisor();
-                         });
+        return file.save(
+            merge_users, [this] { fill(); },
+            [](ktl_cfg_t &users) {
+                const bool can_manage = has_enabled_supervisor(users_in(users));
+                return can_manage || !is_on(users) ? nullptr : needs_supervisor();
+            });
     }
 
     ktl::list_view list;
@@ -224,9 +232,32 @@ private:
     enum { NAME, GROUP, STATUS, COLUMNS };
 
     static std::vector<user_t> users_in(ktl_cfg_t &file) { return user_file_read(file, {.enabled = 0}); }
+    static int is_on(ktl_cfg_t &file) { return ktl_cfg_id_get_int(&file.item, "UserList.enable", 0); }
+
+    static std::set<std::string> merge_users(ktl_cfg_t &now, ktl_cfg_t &before, ktl_cfg_t &changed) {
+        std::set<std::string> left_out;
+        auto find = [](const std::vector<user_t> &users, const user_t &user) {
+            auto found = std::ranges::find(users, user.name, &user_t::name);
+            return found == users.end() ? std::nullopt : std::optional(*found);
+        };
+        const std::vector<user_t> old_users = users_in(before), new_users = users_in(changed);
+        auto merge_user = [&](const user_t &user) {
+            const auto shown = find(old_users, user), typed = find(new_users, user);
+            if (shown != typed && !user_file_change(now, shown, typed))
+                left_out.insert(user.name);
+        };
+        for (const user_t &user : old_users)
+            merge_user(user);
+        for (const user_t &user : new_users)
+            if (!find(old_users, user))
+                merge_user(user);
+        if (is_on(changed) != is_on(before))
+            ktl_cfg_id_set_int(&now.item, "UserList.enable", is_on(changed));
+        return left_out;
+    }
 
     std::vector<user_t> users() const { return file ? users_in(file.shown()) : std::vector<user_t>(); }
-    bool is_managed() const { return file && ktl_cfg_id_get_int(&file.shown().item, "UserList.enable", 0); }
+    bool is_managed() const { return file && is_on(file.shown()); }
 
     std::optional<user_t> selected() const {
         if (auto at = list.first_selected())
@@ -249,8 +280,7 @@ private:
     void change(const std::optional<user_t> &shown, const std::optional<user_t> &changed) {
         if (shown == changed)
             return;
-        file.change((shown ? shown : changed)->name,
-                    [=](ktl_cfg_t &users) { return user_file_change(users, shown, changed); });
+        user_file_change(file.shown(), shown, changed);
         tvk_dialog_set_changed(dialog_, true);
         fill();
     }
@@ -291,9 +321,7 @@ private:
             gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(check_enable_), FALSE);
             return tvk_error_box(dialog_, needs_supervisor());
         }
-        file.change("", [on](ktl_cfg_t &users) {
-            return ktl_cfg_id_set_int(&users.item, "UserList.enable", on) == 0;
-        });
+        ktl_cfg_id_set_int(&file.shown().item, "UserList.enable", on);
         modes_set_enable_modes(on);
         LogPrint(1, "enable_user_list_toggled_cb: enable=%d\n", on);
         tvk_dialog_set_changed(dialog_, true);

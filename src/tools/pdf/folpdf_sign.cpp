@@ -79,8 +79,9 @@ bool check_signed(const char *name, const std::string &unsigned_pdf, const std::
         std::printf("folpdf: ERROR stat tmpfile or outfile\n");
     else if (after.st_size <= before.st_size)
         std::printf("folpdf: ERROR outfile <= tmpfile\n");
-    else if (const int pages = pages_of_pdf(outfile); pages && pages < pages_of_pdf(unsigned_pdf))
-        std::printf("folpdf: ERROR %d of %d pages are signed\n", pages, pages_of_pdf(unsigned_pdf));
+    else if (const auto pages = pages_of_pdf(outfile), all = pages_of_pdf(unsigned_pdf);
+             pages && *pages < all)
+        std::printf("folpdf: ERROR %d of %d pages are signed\n", *pages, *all);
     else if (!is_whole_file(outfile))
         std::printf("folpdf: ERROR outfile is cut short\n");
     else

@@ -52,6 +52,14 @@ TEST(Child, FailsAlsoWhereEndedChildrenAreIgnored) {
     EXPECT_EQ(run_child({"false"}).status, 1);
 }
 
+TEST(Child, FailsAtOnceWhateverVariablesTheUserHas) {
+    ::setenv("mark", "", 1); // the name that the search for what a call has left uses itself
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(run_child({"false"}).status, 1);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+    ::unsetenv("mark");
+}
+
 TEST(Child, RunsAScriptThatNamesNoShell) {
     temp_dir dir;
     write_file(dir / "script", "exit $#");
@@ -95,10 +103,12 @@ protected:
 
 TEST_F(LeftRunning, GoesOnAfterACallThatEndedWell) {
     EXPECT_TRUE(run_child(call("exit 0")).ok());
-    EXPECT_TRUE(runs());
+    EXPECT_EQ(run_child({"false"}).status, 1);
+    EXPECT_TRUE(runs()) << "it is none of the later call";
 }
 
 TEST_F(LeftRunning, EndsWithACallThatFailed) {
+    EXPECT_TRUE(run_child({"true"}).ok()); // what guards it is used again
     EXPECT_EQ(run_child(call("exit 3")).status, 3);
     EXPECT_FALSE(runs());
 }

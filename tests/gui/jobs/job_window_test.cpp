@@ -453,6 +453,15 @@ TEST_F(JobWindow, ATemplateKeepsItsPageValuesWhateverItsName) {
     });
 }
 
+TEST_F(JobWindow, WhoseTemplateAColleagueHasRemovedIsToldAndGetsTheDefaultOne) {
+    ktl_env_cfg_set_str(nullptr, "TvkJob.JobTemplateId", "atlas");
+    const auto told = answer_when_shown("TvkMsg", "Ok");
+    create_job();
+    EXPECT_THAT(*told, HasSubstr("\"atlas\" is no longer there"));
+    EXPECT_EQ(text_in(definition_of(job), "job", "Job.JobTemplateId"), "default");
+    create_job(); // and not again
+}
+
 TEST_F(JobWindow, AJobFromACopiedTemplateStaysWithTheNameThatItsPagesUse) {
     fs::copy(KTL_ENV->path_job_templates + "/book", KTL_ENV->path_job_templates + "/maps");
     ktl::job_place made = make_job("maps");
@@ -464,6 +473,7 @@ TEST_F(JobWindow, TemplatesThatLackSomethingStillGiveAJob) {
     std::ofstream(KTL_ENV->path_job_templates + "/book/job") << "version=0\n";
     EXPECT_EQ(fs::path(definition_of(create_job())).filename(), "book");
     fs::remove_all(KTL_ENV->path_job_templates);
+    answer_when_shown("TvkMsg", "Ok"); // that the one in use is gone
     work(nullptr, [&](GtkWidget *window) {
         type(name_field(window), "bare");
         click(window, "Create");

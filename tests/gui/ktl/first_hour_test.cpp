@@ -96,7 +96,14 @@ TEST_F(FirstHour, AFinalizedJobTellsWhereItsFilesAre) {
     settle();
     EXPECT_EQ(visible_texts(m.status).find(failing), std::string::npos);
     ktl_script_signal_send("signal-batch-stop");
-    EXPECT_TRUE(is_told("Job " + failing + " is not finalized. ERROR: double file name"));
+    const std::string failure = "Job " + failing + " is not finalized. ERROR: double file name";
+    EXPECT_TRUE(is_told(failure));
+
+    // The next good end takes nothing away.
+    const std::string next = ktl_job_split_job_id(m.job_file).value();
+    std::filesystem::remove_all(folder);
+    ktl_script_signal_send("signal-ktl-finalize");
+    EXPECT_TRUE(is_told("The files of job " + next + " are in " + folder + "   " + failure));
 }
 
 TEST_F(FirstHour, TheQueueStartsAsAnIconAndComesWhenCalled) {

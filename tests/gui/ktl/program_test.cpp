@@ -3,6 +3,7 @@
 #include "base/process/tvk_execute.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "finalize/ticket.h"
 #include "gui/ktl/program/command_line.h"
 #include "gui/ktl/program/ktl_main.h"
 #include "gui/ktl/program/previous_templates.h"
@@ -105,6 +106,29 @@ TEST_F(MainProgram, ClosingTheLoginLetsNobodyIn) {
     ktl_main(choices, [](auto &) { ADD_FAILURE() << "the program runs without a login"; });
     ktl::reopen_main_loops();
     modes_enable_user_management(false);
+}
+
+TEST_F(MainProgram, TellsAtItsStartOfTheJobsThatHaveFailedWithoutIt) {
+    ktl::register_ktl();
+    for (const char *id : {"1", "2"}) {
+        ASSERT_EQ(finalize_submit({.jobid = id}), finalize_submitted::queued);
+        ASSERT_TRUE(finalize_marker_move(id, finalize_marker::ticket, finalize_marker::error));
+    }
+    auto is_told = [] {
+        std::string texts;
+        g_autoptr(GList) windows = gtk_window_list_toplevels();
+        for (GList *node = windows; node; node = node->next)
+            texts += visible_texts(GTK_WIDGET(node->data));
+        return texts.find("Jobs with a problem: 2   Job 2 is not finalized.") != std::string::npos;
+    };
+    ktl::start_choices choices;
+    choices.maker_mode = true;
+    for (const int has_queue : {1, 0}) {
+        global_prop.finalize_widget = has_queue;
+        ktl_main(choices, [&](auto &) { EXPECT_TRUE(wait_until(is_told)) << has_queue; });
+        ktl::reopen_main_loops();
+        global_prop.ktl_exit = 0;
+    }
 }
 
 TEST_F(MainProgram, SavesBothLogs) {

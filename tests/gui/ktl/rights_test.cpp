@@ -2,6 +2,7 @@
 #include "test-ktl/workstation.h"
 
 #include "finalize/ticket.h"
+#include "gui/img-mng/img_mng.h"
 #include "gui/jobs/job_window.h"
 #include "gui/queue/request.h"
 #include "gui/signals/modes_check.h"
@@ -38,9 +39,9 @@ protected:
             list += "group \"" + right + "\" {\nuint mask 1\n}\n";
         std::filesystem::create_directories(KTL_ENV->path_all_cfg);
         write_file(KTL_ENV->file_dst_modes_list, "group \"UserMode\" {\n" + list + "}\n");
+        write_file(KTL_ENV->file_dst_user_list, "group UserList { int enable 1 }");
         modes_enable_user_management(true);
-        modes_deinit();
-        modes_set_enable_modes(true);
+        modes_reinit();
         modes_set_mode(1u << MODES_STORAGE_OPERATOR);
         modes_set_user("olga");
         ktl_script_signal_send("signal-script-user-changed");
@@ -88,28 +89,38 @@ TEST_F(Operator, ASupervisorMayLendHisRightForOneFinalize) {
     log_in_without({"EnableFinalize", "Finalize"});
     for (const bool comes : {false, true}) {
         when_shown("TvkLogin", [comes](GtkWidget *login) {
-            if (comes)
+            if (comes) {
                 modes_set_mode(1u << MODES_STORAGE_SUPERVISOR);
-            else
+                modes_set_user("vera");
+            } else {
                 answer_when_shown("TvkMsg", "Ok");
+            }
             click(login, "Cancel");
         });
         ktl_script_signal_send("signal-ktl-finalize", nullptr, {.flags = SIGNAL_FROM_HOTKEY});
         EXPECT_EQ(is_queued(), comes);
         EXPECT_EQ(m.job_aktive, !comes);
         EXPECT_FALSE(modes_is_supervisor());
+        EXPECT_EQ(modes_get_user(), "olga");
     }
+    const auto ticket = finalize_read_ticket(ktl_job_split_job_id(job), finalize_marker::ticket);
+    EXPECT_EQ(ticket.value().ktl_user, "olga") << "files would not have the names that the screen showed";
 }
 
 TEST_F(Operator, ButtonAndKeyOfFinalizeOfferTheLogin) {
     station->scan(1);
     ktl_env_cfg_set_int(nullptr, "KtlProperties.ModesCheckLogin", 1);
     log_in_without({"EnableFinalize"});
-    const std::function<void()> ways[] = {[&] { real_click(find(m.ctrl, "Finalize job")); },
-                                          [&] {
-                                              xdotool(pointer_to(m.status, 5, 5));
-                                              xdotool({"key", "ctrl+j"}); // that of the menu's entry
-                                          }};
+    const std::function<void()> ways[] = {
+        [&] { real_click(find(m.ctrl, "Finalize job")); },
+        [&] {
+            xdotool(pointer_to(m.status, 5, 5));
+            xdotool({"key", "ctrl+j"}); // that of the menu's entry
+        },
+        [] {
+            when_shown("TvkJob", [](GtkWidget *form) { click(form, "Start finalize job"); });
+            ktl_script_signal_send("signal-ktl-job-edit");
+        }};
     for (const auto &press : ways) {
         bool asked = false;
         when_shown("TvkLogin", [&](GtkWidget *login) {
@@ -210,6 +221,19 @@ TEST_F(Operator, AGreyButtonTellsThatTheRightIsMissing) {
         })) << text;
         ASSERT_TRUE(tooltip);
         EXPECT_THAT(visible_texts(tooltip), testing::HasSubstr("You have no right to this command"));
+    }
+}
+
+TEST_F(Operator, ThePagesShowTheNameOfWhoeverIsLoggedIn) {
+    const std::string file = KTL_ENV->path_job_templates + "/book/image-names", old = "%s(job_name)-%04d";
+    std::string names = read_file(file);
+    write_file(file, names.replace(names.find(old), old.size(), "%s(ktl_login_name)-%04d"));
+    station->new_job();
+    station->scan(1);
+    for (const char *user : {"olga", "vera"}) {
+        modes_set_user(user);
+        ktl_script_signal_send("signal-script-user-changed");
+        EXPECT_EQ(tvk_img_mng_get_current_display_name(m.img_mng), user + std::string("-0001.jpg"));
     }
 }
 

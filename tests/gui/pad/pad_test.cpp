@@ -95,13 +95,17 @@ protected:
         set("fileformat:jpeg");
     }
     void set(cstr settings) { tvk_settings_merge_par_str(pad->m.settingsWin, settings); }
+    static std::shared_ptr<ktl_cfg_t> session() {
+        EXPECT_TRUE(ktl::pad::read_session("default"));
+        return ktl_cfg_new(ktl::pad::session_file("default", "pad-session"), 0);
+    }
     void set_in_session(cstr key, int value) {
-        const auto cfg = ktl::pad::open_session("default");
+        const auto cfg = session();
         ktl_cfg_id_set_int(&cfg->item, key, value);
         ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
     }
     void set_destination(cstr folder) {
-        const auto cfg = ktl::pad::open_session("default");
+        const auto cfg = session();
         ktl_cfg_id_set_str(&cfg->item, "pad.image_path", folder);
         ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
     }
@@ -337,6 +341,55 @@ TEST_F(Pad, PadsSideBySideKeepTheirOwnPages) {
     EXPECT_EQ(width_of(other.image), 105);
 }
 
+// Accounts and workstations with one home share their sessions.
+TEST_F(Pad, SavesWhereItSaysAndLeavesTheSessionAsAColleagueHasSetItMeanwhile) {
+    open();
+    scan();
+    when_shown("TvkPadDialog", [&](GtkWidget *dialog) {
+        set_destination(env.home / "elsewhere");
+        std::vector<GtkEntry *> entries;
+        collect_entries(dialog, &entries);
+        gtk_entry_set_text(entries.at(1), "atlas");
+        click(dialog, "Ok");
+    });
+    EXPECT_EQ(tvk_capture_pad_copy(pad.get(), true, true), 0);
+    EXPECT_THAT(files_in(pictures), ElementsAre("atlas.jpg"));
+    EXPECT_EQ(ktl::pad::read_session("default")->image_path, env.home / "elsewhere");
+    EXPECT_EQ(ktl::pad::read_session("default")->names[0], "atlas");
+
+    // What he calls his own image is no reason to refuse ours.
+    scan();
+    when_shown("TvkPadDialog", [&](GtkWidget *dialog) {
+        const auto cfg = session();
+        ktl_cfg_id_set_str(&cfg->item, "ImageNames.image_01.name", "madrid");
+        ASSERT_EQ(ktl_cfg_write(cfg.get()), 0);
+        std::vector<GtkEntry *> entries;
+        collect_entries(dialog, &entries);
+        gtk_entry_set_text(entries.at(0), pictures.c_str());
+        gtk_entry_set_text(entries.at(1), "lisbon");
+        click(dialog, "Ok");
+    });
+    EXPECT_EQ(tvk_capture_pad_copy(pad.get(), true, true), 0);
+    EXPECT_THAT(files_in(pictures), ElementsAre("atlas.jpg", "lisbon.jpg"));
+    EXPECT_EQ(ktl::pad::read_session("default")->names[0], "madrid");
+
+    when_shown("TvkPadDialog", [&](GtkWidget *dialog) {
+        set_in_session("pad.display_direction", 1);
+        std::vector<GtkEntry *> entries;
+        collect_entries(dialog, &entries);
+        gtk_entry_set_text(entries.at(4), pictures.c_str());
+        set_destination(env.home / "third");
+        const auto told = answer_when_shown("TvkMsg", "Ok");
+        click(dialog, "Ok");
+        EXPECT_THAT(*told, HasSubstr(env.home / "third"));
+        EXPECT_EQ(ktl::pad::read_session("default")->image_path, env.home / "third");
+        click(dialog, "Ok"); // who has read it may insist
+    });
+    send("signal-pad-setup");
+    EXPECT_EQ(ktl::pad::read_session("default")->image_path, pictures);
+    EXPECT_EQ(ktl::pad::read_session("default")->direction, 1);
+}
+
 TEST_F(Pad, ARescanAsksTheScannerForNoNewScan) {
     open();
     click(window, "Rescan");
@@ -359,7 +412,7 @@ TEST_F(Pad, RescanIsSwitchedByTheWordsOfKeysAndByNumbers) {
 TEST_F(Pad, AKeyTogglesTheWaitForTheStartButton) {
     const auto keys = hotkey_new();
     hotkey_set_key(*keys, 'x', 0, "ctrl scan wait;", "Wait", nullptr);
-    ASSERT_TRUE(ktl::pad::open_session("default"));
+    ASSERT_TRUE(ktl::pad::read_session("default"));
     ASSERT_EQ(hotkey_write_file(*keys, ktl::pad::session_file("default", "pad-hotkeys")), 0);
     open();
     set("scanmode:direct");
@@ -434,7 +487,7 @@ TEST_F(Pad, TheExternalViewerGetsACopyOfEachPage) {
 }
 
 TEST_F(Pad, TheShippedKeyScansTheWholePageInTheJobsPaperSize) {
-    ASSERT_TRUE(ktl::pad::open_session("default"));
+    ASSERT_TRUE(ktl::pad::read_session("default"));
     ASSERT_TRUE(ktl::pad::write_last_settings("default", "docsize:a5p+docmode:0"));
     // As the scan tool, and somebody who scanned a book, have left it.
     scanner.get("/cgi/set?1+image_x:100+image_w:300+docmode:1");

@@ -1,5 +1,6 @@
 #include "queue_test.h"
 
+#include "base/files/path.h"
 #include "finalize/exec.h"
 #include "gui/queue/finalize_window.h"
 #include "gui/queue/queue_list.h"
@@ -215,6 +216,25 @@ TEST_F(QueueWindow, ThePropertiesSwitchTheAutomaticStartOff) {
     edit(false, {"Cancel"});
     ktl_script_signal_send("signal-finalize-start");
     EXPECT_TRUE(until(0, "Ready"));
+}
+
+TEST_F(QueueWindow, ThePropertiesChangeNothingElseInTheirFile) {
+    const std::string file = gen_path({KTL_ENV->path_user_cfg, "finalize.ktl-cfg"});
+    auto number = [&](cstr key) { return ktl_cfg_id_get_int(&ktl_cfg_new(file, 0)->item, key, -1); };
+    for (const bool is_changed : {false, true}) {
+        when_shown("TvkFinalizeProp", [=](GtkWidget *dialog) {
+            auto meanwhile = ktl_cfg_new(file, 0); // by a colleague, and by his program "finalize"
+            ktl_cfg_id_set_int(&meanwhile->item, "FinalizeProperties.FinalizeAutoStart", 0);
+            ktl_cfg_id_set_int(&meanwhile->item, "TvkKtlFinalize.width", 900 + is_changed);
+            ASSERT_EQ(ktl_cfg_write(meanwhile.get()), 0);
+            if (is_changed)
+                gtk_button_clicked(GTK_BUTTON(widgets_of(dialog, GTK_TYPE_CHECK_BUTTON).at(0)));
+            click(dialog, "Ok");
+        });
+        ktl_script_signal_send("signal-finalize-properties");
+        EXPECT_EQ(number("FinalizeProperties.FinalizeAutoStart"), is_changed);
+        EXPECT_EQ(number("TvkKtlFinalize.width"), 900 + is_changed);
+    }
 }
 
 // As the program "finalize" does, whose own settings lie in the same file.

@@ -125,6 +125,18 @@ TEST_F(ScriptCombos, TemplatesFollowTheirSignalsAndTheUsersRight) {
     EXPECT_EQ(setting("TvkJob.JobTemplateId"), "default");
 }
 
+TEST_F(ScriptCombos, OffersWhatAColleagueHasMadeMeanwhile) {
+    store("templates/1/job", "Job.JobTemplateName", "Book");
+    build("item templ_combo a {}");
+    store("templates/2/job", "Job.JobTemplateName", "Map");
+    real_click(GTK_WIDGET(combo("a")));
+    ASSERT_TRUE(wait_until([] { return gtk_grab_get_current(); }));
+    xdotool({"key", "End", "Return"});
+    ASSERT_TRUE(wait_until([] { return !gtk_grab_get_current(); }));
+    EXPECT_EQ(rows("a").size(), 2u);
+    EXPECT_NE(rows("a").back().find('*'), std::string::npos);
+}
+
 TEST_F(ScriptCombos, ThePseudoScannerIsNeverTheLastOne) {
     int place = 0;
     for (const char *id : {"4711", "", "gone", "0000000001", "0815"})

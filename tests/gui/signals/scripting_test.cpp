@@ -218,6 +218,16 @@ TEST_F(Lua, AFaultIsInTheStatusLineWithItsPlace) {
     }
 }
 
+TEST_F(Lua, AFaultIsToldWhenTheScanThatTheScriptStartedHasEnded) {
+    ktl_script_signal_add(top(), "scan", [] { global_flags.flags |= GLOBAL_SCAN_KTL; });
+    start("lua_signal_send('scan', '') error('no page')");
+    const auto is_told = [&] { return visible_texts(top()).find("no page") != std::string::npos; };
+    EXPECT_FALSE(ktl::iterate_until(is_told, std::chrono::milliseconds(300)));
+    global_flags.flags &= ~GLOBAL_SCAN_KTL;
+    EXPECT_TRUE(wait_until(is_told));
+    finish();
+}
+
 TEST_F(Lua, ClosingEndsWhatAScriptHasCalled) {
     for (const char *call : {"os.execute(work)", "io.popen(work):read('a')"}) {
         start("work = \"echo 'a b' >" + env.home / "started" + "; sleep 100; echo\"\n" + call

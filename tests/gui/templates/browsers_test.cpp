@@ -169,6 +169,22 @@ TEST_F(TemplateBrowser, WhatAColleagueHasSavedMeanwhileStays) {
     });
 }
 
+TEST_F(TemplateBrowser, WhatAColleagueHasRemovedMeanwhileIsNotChosen) {
+    run(JOB_TEMPL_BROWSER_CHOOSE, nullptr, [this] {
+        real_click_row_end(browser.get(), "Maps"); // its mark
+        EXPECT_TRUE(wait_until([this] { return is_usable("Save"); }));
+        std::filesystem::remove_all(folder("maps"));
+        press("Save");
+        select_row(browser.get(), "Maps");
+        auto said = answer_when_shown("TvkMsg", "Ok");
+        press("Select");
+        EXPECT_THAT(*said, HasSubstr("\"maps\" is no longer there"));
+        EXPECT_THAT(list_rows(browser.get()), testing::Not(testing::Contains(StartsWith("Maps"))));
+        press("Cancel");
+    });
+    EXPECT_FALSE(file_exists(folder("maps")));
+}
+
 TEST_F(TemplateBrowser, NothingIsDeletedUnlessItsCopyIsWhole) {
     ASSERT_EQ(::symlink("nowhere", (folder("maps") + "/unreadable").c_str()), 0);
     run(JOB_TEMPL_BROWSER_CHOOSE, nullptr, [this] {

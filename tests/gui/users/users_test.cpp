@@ -260,8 +260,50 @@ TEST_F(Users, OfTwoSupervisorsNeitherUndoesWhatTheOtherDid) {
     }
 }
 
+TEST_F(Users, WhatWasChangedAndChangedBackStaysAsAColleagueHasSetIt) {
+    auto mask = [](cstr right) {
+        return ktl_cfg_id_get_uint(&ktl_cfg_new(KTL_ENV->file_dst_modes_list, 0)->item,
+                                   "UserMode." + right.str() + ".mask", 0);
+    };
+    std::filesystem::create_directories(std::filesystem::path(KTL_ENV->file_dst_modes_list).parent_path());
+    write_file(KTL_ENV->file_dst_modes_list,
+               "group UserMode { group edit { uint mask 3 } group delete { uint mask 3 } }");
+    when_shown("TvkModesDialog", [&](GtkWidget *dialog) {
+        auto toggle = [&](const char *row) { // of the operators
+            g_autoptr(GList) cells = gtk_cell_layout_get_cells(
+                GTK_CELL_LAYOUT(gtk_tree_view_get_column(GTK_TREE_VIEW(find(dialog, "list")), 3)));
+            g_signal_emit_by_name(cells->data, "toggled", row);
+        };
+        toggle("0");
+        toggle("0");
+        toggle("1");
+        write_file(KTL_ENV->file_dst_modes_list,
+                   "group UserMode { group edit { uint mask 7 } group delete { uint mask 1 } }");
+        click(dialog, "Save");
+    });
+    tvk_modes_dialog_run(top(), KTL_ENV->file_dst_modes_list);
+    EXPECT_EQ(mask("edit"), 7u);
+    EXPECT_EQ(mask("delete"), 5u);
+}
+
+TEST_F(Users, ANewUserHasNotThePasswordOfTheDeletedOneOfThatName) {
+    manage({{"boss", USER_SUPERVISOR}, {"anna", USER_OPERATOR, 1, user_password_hash("secret")}},
+           USER_SUPERVISOR);
+    when_shown("TvkUserListDialog", [&](GtkWidget *dialog) {
+        select_row(dialog, "1");
+        when_shown("TvkAsk", [](GtkWidget *question) { click(question, "Delete"); });
+        click(dialog, "Delete");
+        add_user(dialog, "anna", USER_OFFICER, "");
+        click(dialog, "Save");
+        click(dialog, "Close");
+    });
+    tvk_user_list_dialog_run(top());
+    EXPECT_EQ(user_file_read(*ktl_cfg_new(file(), 0), {}).at(1), (user_t{"anna", USER_OFFICER}));
+}
+
 TEST_F(Users, ALoginThatWaitedOverNightKnowsTheUsersOfTheMorning) {
     manage({{"boss", USER_SUPERVISOR}, {"anna", USER_OPERATOR, 1, user_password_hash("old one")}}, 0);
+    std::filesystem::create_directories(std::filesystem::path(KTL_ENV->file_dst_modes_list).parent_path());
     when_shown("TvkLogin", [](GtkWidget *login) {
         GtkWidget *user = find(login, "user");
         elsewhere([](ktl_cfg_t &list) { user_file_put(list, {"boss", USER_SUPERVISOR, 0}); });
@@ -288,10 +330,27 @@ TEST_F(Users, ALoginThatWaitedOverNightKnowsTheUsersOfTheMorning) {
         xdotool(pointer_to(login, 5, 5));
         xdotool({"type", "one"});
         EXPECT_TRUE(wait_until([&] { return gtk_entry_get_text(password) == std::string("new one"); }));
+        write_file(KTL_ENV->file_dst_modes_list, "group UserMode { group DeleteJob { uint mask 3 } }");
         click(login, "Ok");
     });
     ktl_script_signal_send("signal-ktl-login");
     EXPECT_EQ(modes_get_user(), "anna");
+    EXPECT_FALSE(modes_check("DeleteJob"));
+    EXPECT_TRUE(modes_check("Scanner"));
+}
+
+TEST_F(Users, ARunningProgramFollowsAColleagueWhoSwitchesTheManagement) {
+    manage({{"boss", USER_SUPERVISOR}}, USER_SUPERVISOR);
+    auto log_out_after = [](int on) {
+        elsewhere([on](ktl_cfg_t &list) { ktl_cfg_id_set_int(&list.item, "UserList.enable", on); });
+        ktl_script_signal_send("signal-ktl-logout");
+    };
+    log_out_after(0);
+    EXPECT_FALSE(modes_check_enabled());
+    modes_set_user("None");
+    when_shown("TvkLogin", [](GtkWidget *login) { click(login, "Ok"); });
+    log_out_after(1);
+    EXPECT_EQ(modes_get_user(), "boss");
 }
 
 TEST_F(Users, TheLoginComesBackUntilSomebodyIsIn) {

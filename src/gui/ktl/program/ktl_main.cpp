@@ -220,11 +220,13 @@ void ktl_main(const ktl::start_choices &choices,
             != 0)
             show_error(ktl, lingo_get_string("common", "ERROR: Start Virtual Rescan Server"));
         open_first_job(ktl, choices);
+        tell_of_queue(ktl);
         if (choices.random_test)
             ktl_script_signal_random_test();
         if (choices.signal_file && ktl_script_signal_file_test(choices.signal_file) != 0)
             std::fprintf(stderr, "ERROR: open >%s<\n", choices.signal_file->c_str());
-        main_loop(leave);
+        if (!ktl_script_signal_file_test_failed())
+            main_loop(leave);
     }
 
     leave(); // the loop also ends with the queue's window
