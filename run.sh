@@ -18,7 +18,7 @@ mkdir -p "$sample"/{scanner,home}
 sample/make_book.sh "$sample/book"
 
 started=()
-trap 'kill "${started[@]}" 2>/dev/null || true' EXIT
+trap 'kill "${started[@]}" 2>/dev/null || true; wait' EXIT
 
 # Runs a command until it succeeds; gives up when the process $1 is gone.
 await() {

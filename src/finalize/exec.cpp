@@ -1,6 +1,7 @@
 #include "finalize/exec.h"
 
 #include "base/core/host.h"
+#include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
@@ -14,6 +15,8 @@
 #include "job/job_files.h"
 
 #include <csignal>
+#include <fstream>
+#include <iterator>
 #include <sys/sysmacros.h>
 #include <thread>
 
@@ -27,6 +30,11 @@ namespace {
 bool keeps_files(const statement_t &statement) {
     return statement.id == KEY_POSITION || statement.id == KEY_SINGLE || statement.id == KEY_MULTI
            || (statement.id == KEY_CALL && statement.call.withext.empty());
+}
+
+// Names the start of a computer, and the process groups that scripts have left behind them since.
+std::string left_running_path(cstr capture_path) {
+    return gen_path({capture_path, "log", "left-running"});
 }
 
 } // namespace
@@ -114,6 +122,7 @@ void run::run_statements() {
     command_reader reader(command_file_path(place_), log_);
     head_ = reader.read_head();
     read_pos();
+    read_left_running();
     if (*head_.image_path == capture_path_)
         begin_deletion();
     else
@@ -303,16 +312,13 @@ void run::abort_lock() {
     // While the job was paused, or its program down, another workstation may have scanned on.
     if (list_ && !covers_job(*list_, capture_path_))
         log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
-    const bool scripts_have_ended = await_scripts();
+    const bool scripts_have_ended = await_scripts(std::chrono::minutes(1));
     sync_written();
     check_outputs(true);
     if (!scripts_have_ended || uploads_later()) {
         log_.line("INFO: %s, so the job is not deleted",
                   scripts_have_ended ? "The destination uploads later" : "A script still runs");
         keeps_captures_ = true;
-        if (!note_in_ticket(
-                [](ktl_cfg_handle_t ticket) { return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_UPLOADS, 1); }))
-            log_.line("WARNING: write finalize job file");
         return;
     }
     if (!change_list_flags(IMG_HEAD_ABORT_LOCK, 0))
@@ -326,7 +332,7 @@ bool run::scripts_run() {
     return !left_running_.empty();
 }
 
-// A run that resumes this one has to wait for it too.
+// The next run of the job has to wait for it too, whether it resumes this one or begins anew.
 void run::note_left_running(int group) {
     left_running_.push_back(group);
     if (!scripts_run())
@@ -334,15 +340,19 @@ void run::note_left_running(int group) {
     std::string groups = boot_id();
     for (int left : left_running_)
         groups += ' ' + std::to_string(left);
-    if (finalize_queue_is_own() && !note_in_ticket([&](ktl_cfg_handle_t ticket) {
-            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_LEFT_RUNNING, groups);
-        }))
-        log_.line("WARNING: write finalize job file");
+    if (tvk_copy_mem_to_file(groups, left_running_path(capture_path_), COPY_LAZY) != 0)
+        log_.line("WARNING: write >%s<", left_running_path(capture_path_).c_str());
+}
+
+void run::read_left_running() {
+    std::ifstream noted(left_running_path(capture_path_));
+    if (std::string boot; noted >> boot && boot == boot_id())
+        left_running_.assign(std::istream_iterator<int>(noted), {});
 }
 
 // What a script has left running may yet cut an output, or upload it. False when it does not come to an end.
-bool run::await_scripts() {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+bool run::await_scripts(std::chrono::seconds longest) {
+    const auto end = std::chrono::steady_clock::now() + longest;
     while (scripts_run()) {
         if (std::chrono::steady_clock::now() > end)
             return false;
@@ -397,10 +407,17 @@ void run::finish() {
     log_.line("finalize_exec_finish");
     if (skip_recovered("finish"))
         return;
+    bool may_yet_fail = keeps_captures_;
     if (!deletes_ && !keeps_captures_) {
+        may_yet_fail = !await_scripts(std::chrono::seconds(2)) || uploads_later();
         sync_written();
         check_outputs(false);
     }
+    // Whoever deletes the job himself has to know it. A part of the book is no reason to delete it.
+    if (may_yet_fail && !ticket_.takes_marked_pages() && !note_in_ticket([](ktl_cfg_handle_t ticket) {
+            return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_UPLOADS, 1);
+        }))
+        log_.line("WARNING: write finalize job file");
     if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");
     list_.reset();

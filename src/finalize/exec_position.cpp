@@ -9,8 +9,6 @@
 #include <algorithm>
 #include <climits>
 #include <fcntl.h>
-#include <iterator>
-#include <sstream>
 
 namespace ktl::finalize {
 
@@ -52,9 +50,6 @@ void run::read_pos() {
         log_.line("Another start or machine: all outputs behind %d are made again", done_pos_);
     if (done_pos_ >= 0)
         find_taken_files();
-    std::istringstream left(ticket_.left_running);
-    if (std::string boot; left >> boot && boot == machine)
-        left_running_.assign(std::istream_iterator<int>(left), {});
 }
 
 // Steps on the way, which later statements have moved or deleted: those need not be made again.

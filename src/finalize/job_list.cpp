@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
+#include "finalize/queue_owner.h"
 #include "finalize/worker.h"
 
 #include <algorithm>
@@ -28,7 +29,8 @@ finalize_row_t read_row(ktl_cfg_handle_t group) {
                        .result = ktl_cfg_id_get_int(group, "result", 0),
                        .leftovers = ktl_cfg_id_get_int(group, "leftovers", 0),
                        .uploads = ktl_cfg_id_get_int(group, "uploads", 0),
-                       .waits_for = ktl_cfg_id_get_str(group, "waits_for", "")};
+                       .waits_for = ktl_cfg_id_get_str(group, "waits_for", ""),
+                       .failed_at = ktl_cfg_id_get_str(group, "failed_at", "")};
     if (row.status == 0 || row.status == FINALIZE_RUNNING)
         row.status = FINALIZE_WAIT;
     if (row.status & FINALIZE_ENDED)
@@ -56,6 +58,26 @@ void write_row(ktl_cfg_handle_t list, const finalize_row_t &row) {
         ktl_cfg_id_set_int(group, "uploads", row.uploads);
     if (!row.waits_for.empty())
         ktl_cfg_id_set_str(group, "waits_for", row.waits_for);
+    if (!row.failed_at.empty())
+        ktl_cfg_id_set_str(group, "failed_at", row.failed_at);
+}
+
+std::string reason_alone(const finalize_row_t &row) {
+    if (row.waits_for == FINALIZE_NO_ANSWER)
+        return lingo_get_string("finalize", "The server of its pages or finalize path does not answer.");
+    if (!row.waits_for.empty() && row.waits_for == row.capture_path)
+        return finalize_err_str(FINALIZE_ERR_NO_CAPTURES);
+    if (!row.waits_for.empty())
+        return lingo_sym_get_str(
+            {{"PATH", row.waits_for}}, "finalize",
+            "The finalize path %PATH% is missing. Is its disk or network share connected?");
+    if (row.status == FINALIZE_ABORTED)
+        return finalize_get_status_str(row.status);
+    if (row.result != FINALIZE_OK && row.result != FINALIZE_ERR_PROGRAM_FAILED
+        && row.result != FINALIZE_ERR_OUTSIDE_PROGRAM)
+        return finalize_err_str(row.result);
+    return std::string(finalize_err_str(FINALIZE_ERR_OUTSIDE_PROGRAM)) + ". "
+           + lingo_get_string("finalize", "Its log tells why. Is there room on the destination's disk?");
 }
 
 } // namespace
@@ -81,23 +103,9 @@ std::string finalize_remark(const finalize_row_t &row) {
 }
 
 std::string finalize_reason(const finalize_row_t &row, const std::string &place) {
-    if (!place.empty())
-        return place + ": " + finalize_reason(row);
-    if (row.waits_for == FINALIZE_NO_ANSWER)
-        return lingo_get_string("finalize", "The server of its pages or finalize path does not answer.");
-    if (!row.waits_for.empty() && row.waits_for == row.capture_path)
-        return finalize_err_str(FINALIZE_ERR_NO_CAPTURES);
-    if (!row.waits_for.empty())
-        return lingo_sym_get_str(
-            {{"PATH", row.waits_for}}, "finalize",
-            "The finalize path %PATH% is missing. Is its disk or network share connected?");
-    if (row.status == FINALIZE_ABORTED)
-        return finalize_get_status_str(row.status);
-    if (row.result != FINALIZE_OK && row.result != FINALIZE_ERR_PROGRAM_FAILED
-        && row.result != FINALIZE_ERR_OUTSIDE_PROGRAM)
-        return finalize_err_str(row.result);
-    return std::string(finalize_err_str(FINALIZE_ERR_OUTSIDE_PROGRAM)) + ". "
-           + lingo_get_string("finalize", "Its log tells why. Is there room on the destination's disk?");
+    const bool has_moved = !row.failed_at.empty() && row.failed_at != finalize_queue_place();
+    const std::string &where = has_moved ? row.failed_at : place;
+    return (where.empty() ? "" : where + ": ") + reason_alone(row);
 }
 
 std::vector<finalize_row_t> finalize_troubled(const std::vector<finalize_row_t> &rows) {

@@ -18,8 +18,9 @@ struct finalize_row_t {
     int progress = 0;      // percent
     int result = 0;        // of one that has failed; 0 where only its log tells
     int leftovers = 0;     // files of its earlier runs that are still beside those of the last
-    int uploads = 0;       // it was not deleted, since its files may yet fail to reach their server
+    int uploads = 0;       // its files may yet fail to reach their server
     std::string waits_for; // the path that a waiting job misses, or FINALIZE_NO_ANSWER
+    std::string failed_at; // the place of the queue then
     // Not kept
     std::string image_total; // the progress in pages, as "7/120"
 
@@ -29,7 +30,8 @@ struct finalize_row_t {
 inline constexpr const char *FINALIZE_NO_ANSWER = "?"; // the server of its pages or finalize path is silent
 
 finalize_row_t finalize_row_of(cstr jobid, const finalize_ticket_t &request);
-// Why a job has failed or cannot start, for the operator; with the place of the queue, if one is given.
+// Why a job has failed or cannot start, for the operator. With the place of the queue, if one is given, or
+// that where it has failed, if the queue has gone elsewhere since.
 std::string finalize_reason(const finalize_row_t &row, const std::string &place = "");
 // Those that have failed or cannot start, until somebody removes or repeats them.
 std::vector<finalize_row_t> finalize_troubled(const std::vector<finalize_row_t> &rows);

@@ -245,8 +245,10 @@ void finalize_queue::erase_row(const std::string &jobid) {
 void finalize_queue::set_status(finalize_row_t &row, int status) {
     row.status = status;
     row.waits_for.clear();
-    if (status != FINALIZE_ERROR)
+    if (status != FINALIZE_ERROR) {
         row.result = 0;
+        row.failed_at.clear();
+    }
     if (status & FINALIZE_ENDED)
         row.rank = 0;
     else if (row.rank <= 0)
@@ -464,6 +466,7 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
         return end_job(row, FINALIZE_FINALIZED_DELETED, deleted2);
     case FINALIZE_REPORT_ERROR:
         row.result = report.result;
+        row.failed_at = owner_.other_place();
         set_status(row, FINALIZE_ERROR);
         save(); // before the marker tells whoever watches
         return end_job(row, FINALIZE_ERROR, error);

@@ -50,7 +50,8 @@ private:
     void abort_lock();
     bool scripts_run();
     void note_left_running(int group);
-    bool await_scripts();
+    void read_left_running();
+    bool await_scripts(std::chrono::seconds longest);
     bool uploads_later() const;
     void begin_deletion();
     void check_queue() const;

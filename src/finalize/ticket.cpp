@@ -180,7 +180,6 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .image_folder = text(FINALIZE_KEY_IMAGE_FOLDER),
             .machine = text(FINALIZE_KEY_MACHINE),
             .safe_position = number(FINALIZE_KEY_SAFE_POSITION),
-            .left_running = text(FINALIZE_KEY_LEFT_RUNNING),
             .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE),
             .outcome = number(FINALIZE_KEY_OUTCOME),
             .leftovers = number(FINALIZE_KEY_LEFTOVERS),

@@ -66,11 +66,10 @@ struct finalize_ticket_t {
     std::string image_folder; // which folder that was when a run began to write, see run.h
     std::string machine;      // which computer wrote last, and since which start of it
     int safe_position = 0;    // in the command file: what was made up to there outlasts a power cut
-    std::string left_running; // a boot id, and the process groups that scripts have left since
     int output_complete = 0;  // everything is made and on disk, and the deletion of the job has begun
     int outcome = 0;          // the state in which a run has ended well; the queue may not have heard of it
     int leftovers = 0;        // files of earlier runs that this one has neither made nor removed
-    int uploads = 0;          // the job was to be deleted, but its files may yet fail to reach their server
+    int uploads = 0;          // the files may yet fail to reach their server
 
     // Then the rest of the job's pages are in its captures or in an earlier delivery only.
     bool takes_marked_pages() const {
@@ -93,7 +92,6 @@ inline constexpr const char *FINALIZE_KEY_IMAGE_PATH = "FinalizeJob.ImagePath";
 inline constexpr const char *FINALIZE_KEY_IMAGE_FOLDER = "FinalizeJob.ImageFolder";
 inline constexpr const char *FINALIZE_KEY_MACHINE = "FinalizeJob.Machine";
 inline constexpr const char *FINALIZE_KEY_SAFE_POSITION = "FinalizeJob.SafePosition";
-inline constexpr const char *FINALIZE_KEY_LEFT_RUNNING = "FinalizeJob.LeftRunning";
 inline constexpr const char *FINALIZE_KEY_OUTPUT_COMPLETE = "FinalizeJob.OutputComplete";
 inline constexpr const char *FINALIZE_KEY_OUTCOME = "FinalizeJob.Outcome";
 inline constexpr const char *FINALIZE_KEY_LEFTOVERS = "FinalizeJob.Leftovers";

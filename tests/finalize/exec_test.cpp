@@ -241,18 +241,37 @@ TEST_F(Exec, WhatAScriptHasLeftRunningEndsBeforeTheCapturesGo) {
     EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
 }
 
+TEST_F(Exec, WhatAnEarlierFinalizeHasLeftRunningEndsBeforeTheCapturesGo) {
+    scanned_job book(root / "again", 2);
+    write_file(root / "batch", "(sleep 4; echo cut >\"$2\") &");
+    book.definition.finalize_batch = root / "batch";
+    book.use_formats({"image"});
+    for (const auto &[delete_job, result] :
+         {std::pair(FINALIZE_KEEP_JOB, 0), {FINALIZE_THEN_DELETE, FINALIZE_ERR_DAMAGED_OUTPUT}}) {
+        book.enqueue({.delete_job = delete_job});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome), result);
+        EXPECT_EQ(finalize_read_ticket(book.id, finalize_marker::job)->uploads, result == 0)
+            << "nobody may delete the job yet";
+        write_file(root / "batch", "true"); // it was corrected
+    }
+    EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
+}
+
 TEST_F(Exec, WhereFilesAreUploadedLaterTheCapturesStay) {
     const share server("", {"-type=rclone"});
     scanned_job book(root / "uploaded", 2);
     book.definition.image_path = server.path() + "/book";
     book.use_formats({"image"});
-    book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
-    ASSERT_EQ(finalize_create_job_file(book.id), 0);
-    EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0);
-    EXPECT_EQ(outcome, FINALIZE_READY);
-    EXPECT_EQ(names_in(server / "book").size(), 2u);
-    EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.place.job_file));
-    EXPECT_TRUE(finalize_read_ticket(book.id, finalize_marker::job)->uploads);
+    for (int delete_job : {FINALIZE_KEEP_JOB, FINALIZE_THEN_DELETE}) {
+        book.enqueue({.delete_job = delete_job});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+        EXPECT_EQ(outcome, FINALIZE_READY);
+        EXPECT_EQ(names_in(server / "book").size(), 2u);
+        EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.place.job_file));
+        EXPECT_TRUE(finalize_read_ticket(book.id, finalize_marker::job)->uploads);
+    }
 }
 
 TEST_F(Exec, APausedRunDoesNothingTwice) {

@@ -369,6 +369,11 @@ TEST_F(Queue, WhoeverWatchesReadsWhereItRunsAndWhyAJobHasFailedOrWaits) {
     EXPECT_THAT(seen(1), testing::StartsWith("Error, ERROR: Execute external programm. Its log tells why."));
     queue->abort_job(away.id);
     EXPECT_EQ(seen(0), "Aborted, Aborted");
+
+    queue.reset();
+    write_file(KTL_ENV->path_finalize_jobs + "/job-list-host", "desk-b\n");
+    EXPECT_THAT(finalize_reason(*watching.find(jobs[1].id), "desk-b"),
+                testing::StartsWith(ktl::host_name() + " (" + ktl::user_name() + "): ERROR"));
 }
 
 TEST_F(Queue, ANameThatIsOutdatedOrWasNeverFinishedStopsNobody) {
@@ -395,14 +400,16 @@ TEST_F(Queue, ATicketWhoseRenameWasDoneIsTakenWhateverTheAnswer) {
     KTL_ENV->path_finalize_jobs = home.path();
     jobs.emplace_back(root.path(), 1);
     restart();
-    home.behave("repeat");
-    jobs[0].submit();
-    queue->check_new_jobs();
-    home.behave("");
-    EXPECT_EQ(states(), "1:Wait ");
-    queue->start_jobs();
-    ASSERT_TRUE(until_idle());
-    EXPECT_EQ(states(), "0:Ready ");
+    for (const char *answer : {"repeat", "lost"}) {
+        home.behave(answer);
+        jobs[0].submit();
+        queue->check_new_jobs();
+        home.behave("");
+        EXPECT_EQ(states(), "1:Wait ") << answer;
+        queue->start_jobs();
+        ASSERT_TRUE(until_idle());
+        EXPECT_EQ(states(), "0:Ready ");
+    }
     queue.reset();
 }
 

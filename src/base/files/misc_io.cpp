@@ -69,7 +69,7 @@ int tvk_rename(cstr from, cstr to) {
     if (std::rename(from.c_str(), to.c_str()) == 0)
         return 0;
     const int error = errno;
-    if (error == ENOENT && was_there && !tvk_exists(from) && tvk_exists(to))
+    if (was_there && !tvk_exists(from) && errno == ENOENT && tvk_exists(to))
         return 0;
     errno = error;
     return -1;

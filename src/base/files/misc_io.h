@@ -16,8 +16,8 @@ int tvk_mkdir(cstr path, unsigned mode);
 int tvk_rmdir(cstr path);
 int tvk_stat(cstr path, struct stat &st);
 int tvk_access(cstr path, int mode);
-// A network may repeat a request that was carried out, and answer that there is no such file: that counts as
-// done.
+// A network may repeat a request that was carried out, and answer that there is no such file, or lose the
+// answer: that counts as done.
 [[nodiscard]] int tvk_rename(cstr from, cstr to);
 
 bool tvk_exists(cstr path);

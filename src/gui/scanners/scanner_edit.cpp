@@ -170,4 +170,5 @@ void tvk_scanner_edit_set_file(GtkWidget *widget, cstr file) {
 
 void tvk_scanner_edit_set_name(GtkWidget *widget, cstr name) {
     gtk_entry_set_text(editor(widget)->m.entries["name"], ktl::valid_utf8(name.view()).c_str());
+    tvk_dialog_set_changed(TVK_DIALOG(widget), false); // it is only proposed
 }

@@ -104,6 +104,9 @@ TEST_F(FirstHour, AFinalizedJobTellsWhereItsFilesAre) {
     std::filesystem::remove_all(folder);
     ktl_script_signal_send("signal-ktl-finalize");
     EXPECT_TRUE(is_told("The files of job " + next + " are in " + folder + "   " + failure));
+    tvk_status_put(m.status, "Ready", TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
+    ktl_script_signal_send("signal-script-user-changed"); // whoever asked for it may come back now
+    EXPECT_TRUE(is_told(failure));
 }
 
 TEST_F(FirstHour, TheQueueStartsAsAnIconAndComesWhenCalled) {

@@ -91,6 +91,13 @@ TEST_F(Finder, AddsAScannerWithWhatBothOfItsAddressesTell) {
                 ElementsAre("0000000000a1", "127.0.0.3", "0000000000b2", "6.84"));
 }
 
+TEST_F(Finder, ANameThatIsOnlyProposedIsNoChangeToDiscard) {
+    GtkWidget *editor = tvk_scanner_edit_new();
+    tvk_scanner_edit_set_name(editor, "0000000000");
+    EXPECT_FALSE(TVK_DIALOG(editor)->m.changed);
+    gtk_widget_destroy(editor);
+}
+
 TEST_F(Finder, TheEditorSavesWithoutAConnectionAndStaysOpenWhenItCannotWrite) {
     define({.name = "Old", .scanner_id = "a", .host = absent_host(), .mac = "0a1b2c3d4e5f", .qs = 1});
     tvk_skv_connect_set_auto_close(true);

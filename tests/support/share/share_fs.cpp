@@ -11,6 +11,7 @@
 //     off        every call fails
 //     nosync     fsync is refused
 //     repeat     a rename is done, and then asked for again: the answer is that there is no such file
+//     lost       a rename is done, and the line breaks before the answer comes
 //     onward     a file is written from its beginning to its end
 //     clock=N    the server's clock is N seconds ahead
 #define FUSE_USE_VERSION 314
@@ -42,7 +43,8 @@ std::string folder;
 bool ignores_case = false;
 
 struct mode {
-    bool hangs = false, is_off = false, refuses_sync = false, only_onward = false, repeats = false;
+    bool hangs = false, is_off = false, refuses_sync = false, only_onward = false, repeats = false,
+         loses_answers = false;
     int clock = 0;
 
     mode() {
@@ -53,6 +55,7 @@ struct mode {
             refuses_sync |= word == "nosync";
             only_onward |= word == "onward";
             repeats |= word == "repeat";
+            loses_answers |= word == "lost";
             if (word.starts_with("clock="))
                 clock = std::atoi(word.c_str() + 6);
         }
@@ -188,6 +191,8 @@ fuse_operations operations() {
         return ask(from, [&](const char *place) {
             const std::string target = place_of(to);
             const int result = ::rename(place, target.c_str());
+            if (result == 0 && mode().loses_answers)
+                return errno = EIO, -1;
             return result == 0 && mode().repeats ? ::rename(place, target.c_str()) : result;
         });
     };
