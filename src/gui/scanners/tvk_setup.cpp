@@ -184,9 +184,9 @@ void save(TvkSetup *self) {
     const std::string file = gen_path({env->path_cfg_scanner, FIRST_SCANNER});
     const char *not_stored = lingo_get_string("scanner-edit", "ERROR: open scanner definition file");
     std::vector<std::string> theirs;
-    check(ktl::change_shared_values(file, self->m.scanner,
-                                   {{"name", values[NAME]}, {"host", values[HOST]}, {"proxy", values[PROXY]}},
-                                   theirs)
+    check(ktl::change_shared_values(
+              file, self->m.scanner,
+              {{"name", values[NAME]}, {"host", values[HOST]}, {"proxy", values[PROXY]}}, theirs)
               == 0,
           not_stored);
     if (!theirs.empty())

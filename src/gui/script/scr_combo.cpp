@@ -3,6 +3,7 @@
 #include "base/core/log.h"
 #include "base/core/report.h"
 #include "base/files/dir.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/min_lex.h"
 #include "common/cfg_keys.h"
@@ -17,6 +18,7 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/misc.h"
+#include "gui/toolkit/slow_work.h"
 #include "gui/toolkit/widget.h"
 
 #include <algorithm>
@@ -261,8 +263,12 @@ void selector::refill() {
     select(kind_->first_value());
 }
 
-// Before it is opened: a colleague may have made an entry, or removed one.
+// Before it is opened: a colleague may have made an entry, or removed one. When the home's server does not
+// answer, it shows what it has.
 void selector::read_anew() {
+    const ktl::weak box(box_);
+    if (!KTL_ENV || !ktl::ask_beside_main_loop([home = KTL_ENV->home] { return tvk_exists(home); }) || !box)
+        return;
     refill();
     select(kind_->current_value());
 }
