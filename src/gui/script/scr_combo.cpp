@@ -3,7 +3,6 @@
 #include "base/core/log.h"
 #include "base/core/report.h"
 #include "base/files/dir.h"
-#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/min_lex.h"
 #include "common/cfg_keys.h"
@@ -178,6 +177,7 @@ private:
     void apply_sensitivity();
     void refill();
     void read_anew();
+    void show(const choices &rows);
     void select(const std::string &value);
     void changed();
 
@@ -254,12 +254,7 @@ void selector::apply_sensitivity() {
 void selector::refill() {
     if (lock_ || !KTL_ENV)
         return;
-    lock_ = true;
-    gtk_list_store_clear(GTK_LIST_STORE(gtk_combo_box_get_model(GTK_COMBO_BOX(combo_))));
-    rows_ = kind_->list();
-    for (const choice &row : rows_)
-        gtk_combo_box_text_append_text(combo_, ktl::valid_utf8(row.name).c_str());
-    lock_ = false;
+    show(kind_->list());
     select(kind_->first_value());
 }
 
@@ -267,10 +262,20 @@ void selector::refill() {
 // answer, it shows what it has.
 void selector::read_anew() {
     const ktl::weak box(box_);
-    if (!KTL_ENV || !ktl::ask_beside_main_loop([home = KTL_ENV->home] { return tvk_exists(home); }) || !box)
+    const std::optional<choices> rows = ktl::ask_beside_main_loop(kind_->list);
+    if (!rows || !box || lock_)
         return;
-    refill();
+    show(*rows);
     select(kind_->current_value());
+}
+
+void selector::show(const choices &rows) {
+    lock_ = true;
+    rows_ = rows;
+    gtk_list_store_clear(GTK_LIST_STORE(gtk_combo_box_get_model(GTK_COMBO_BOX(combo_))));
+    for (const choice &row : rows_)
+        gtk_combo_box_text_append_text(combo_, ktl::valid_utf8(row.name).c_str());
+    lock_ = false;
 }
 
 // The first row stands in for a value that has none, without being stored.
