@@ -126,6 +126,7 @@ bool load_job_files(TvkJob *job, std::optional<job_place> place, const std::opti
     m.job_state = place ? job_state_t::loaded : job_state_t::new_job;
     m.place = std::move(place);
     m.lock = std::move(lock);
+    m.seen_templates = folder_states_in(KTL_ENV->path_job_templates);
     tvk_job_close(job);
     bool loaded = (src ? copy_to_working_folder(job, *src) : empty_working_folder(job))
                   && show_working_folder(job, tvk_split_file_part(src).value_or("default"));
@@ -192,8 +193,11 @@ void change_template(TvkJob *job) {
     ktl_env_cfg_set_str(nullptr, cfg_key::last_template_id, templ_id);
     if (ktl_env_cfg_write(nullptr) != 0)
         LogPrint(1, "change_template: WARNING write settings\n");
-    if (tvk_job_update_job_file_quick_select(job_template_path(templ_id), "job-local", 1) == 0)
+    if (const auto folder = job_template_path(templ_id);
+        tvk_job_update_job_file_quick_select(folder, "job-local", 1) == 0) {
+        job->m.seen_templates[*templ_id] = folder_state(folder);
         ktl_script_signal_send("signal-script-templ-list-changed");
+    }
 }
 
 } // namespace ktl::job_window

@@ -196,7 +196,7 @@ void save_as_templ(TvkJob *job) {
     if (!write_definition(job) || m.index_error
         || !save_as_template(GTK_WIDGET(job), m.work.path(), m.job_templ_id,
                              global_prop.tvk_mode & MODE_EXPORT ? m.job_templ_id : m.str_job_name,
-                             text_of(m.entry_job_info))
+                             text_of(m.entry_job_info), m.seen_templates)
         || is_gone(job) || m.job_state == job_state_t::loaded)
         return;
     m.as_loaded = definition_shown(job); // what a new job would lose is in the template

@@ -9,6 +9,7 @@
 #include "gui/jobs/job_forms.h"
 #include "gui/jobs/job_window.h"
 #include "gui/script/script.h"
+#include "gui/templates/folder_browser.h"
 #include "img-list/img_list.h"
 #include "job/job_definition.h"
 #include "job/job_work.h"
@@ -48,9 +49,10 @@ struct TvkJob {
         std::string job_templ_id, job_templ_name, str_job_name;
         std::shared_ptr<index_list_t> index_list;
         job_definition_t as_loaded;
-        bool name_ok;     // the job index form is filled in as it should be
-        bool index_error; // an index string is faulty
-        bool filling;     // what changes now is not the operator's doing
+        ktl::folder_states seen_templates; // when it was loaded
+        bool name_ok;                      // the job index form is filled in as it should be
+        bool index_error;                  // an index string is faulty
+        bool filling;                      // what changes now is not the operator's doing
     } m;
 };
 

@@ -12,7 +12,7 @@
 #include "job/job_work.h"
 
 bool ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr name, cstr comment,
-                           const std::function<bool()> &prepare) {
+                           folder_states &seen, const std::function<bool()> &prepare) {
     weak over(parent);
     const std::string folder = dir.str(), origin = origin_id.str(), &templates = KTL_ENV->path_job_templates;
     scoped_dialog scope(tvk_file_name_select_new());
@@ -20,6 +20,7 @@ bool ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr nam
     tvk_dialog_set_policy(TVK_DIALOG(dialog), TVK_DIALOG_CENTER);
     tvk_file_name_select_set_title(dialog, lingo_get_string("job", "Create Job template"));
     tvk_file_name_select_set_path(dialog, templates);
+    tvk_file_name_select_set_seen(dialog, seen);
     tvk_file_name_select_set_name(dialog, name);
     tvk_file_name_select_set_short_comment(dialog, comment);
     tvk_file_name_select_set_script(dialog, gen_path({folder, "job-index-script"}));
@@ -46,6 +47,7 @@ bool ktl::save_as_template(GtkWidget *parent, cstr dir, cstr origin_id, cstr nam
         return !job_error(over.get(), lingo_get_string("job", "ERROR: create template dir"));
     if (!replace_folder(folder, target, adapt))
         return !job_error(over.get(), lingo_get_string("job", "ERROR: copy job template"));
+    seen[*templ_id] = folder_state(target);
     ktl_script_signal_send("signal-script-templ-list-changed", nullptr, {.src = over.get()});
     return true;
 }

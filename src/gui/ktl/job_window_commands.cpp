@@ -134,9 +134,10 @@ void create_template(TvkKtl *ktl, std::uint32_t flags) {
                  ktl->m.mode != KTL_MODE_SCAN ? "KTL_MODE_SCAN" : "job_files_path");
         return;
     }
+    auto seen = ktl::folder_states_in(KTL_ENV->path_job_templates);
     if (!is_busy(ktl, flags))
         ktl::save_as_template(GTK_WIDGET(ktl), ktl->m.job_files_path,
-                              tvk_split_file_part(ktl->m.job_files_path), nullptr, nullptr,
+                              tvk_split_file_part(ktl->m.job_files_path), nullptr, nullptr, seen,
                               [ktl] { return !ktl->m.destroyed && tvk_ktl_save_settings(ktl, true) == 0; });
 }
 

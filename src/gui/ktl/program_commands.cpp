@@ -99,8 +99,11 @@ void add_program_commands(TvkKtl *ktl) {
     add_command(ktl, "signal-ktl-unfullscreen", [=] { change_window(gtk_window_unfullscreen); });
     add_command(ktl, "signal-ktl-show-ktl", [=] { change_window(gtk_window_present); });
     connect(ktl, "realize", ktl, [ktl] { follow_full_screen(ktl); });
-    for (const char *signal : {"signal-workspace-load", "signal-script-user-changed"})
-        add_command(ktl, signal, [ktl] { tvk_ktl_set_title(ktl, false); });
+    add_command(ktl, "signal-workspace-load", [ktl] { tvk_ktl_set_title(ktl, false); });
+    add_command(ktl, "signal-script-user-changed", [ktl] {
+        tvk_ktl_set_title(ktl, false);
+        tell_of_queue(ktl);
+    });
     add_command(ktl, "signal-ktl-status-line", [ktl](cstr msg) { return put_status_line(ktl, msg); });
     add_command(ktl, "signal-ktl-dont-push", [ktl] { show_notice(ktl, "Don't push this button anoymore"); });
 }

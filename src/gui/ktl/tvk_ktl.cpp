@@ -243,7 +243,6 @@ static void tvk_ktl_init(TvkKtl *self) {
                 self->m.queue_news.push_back(job);
             tell_of_queue(self);
         });
-    ktl_script_signal_add(self, "signal-script-user-changed", [self] { tell_of_queue(self); });
     ktl::connect(self, "destroy", nullptr, [self] { destroy(self); });
 
     add_view_commands(self);

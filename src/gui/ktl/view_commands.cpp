@@ -2,6 +2,7 @@
 #include "gui/ktl/commands.h"
 
 #include "base/core/log.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
@@ -42,6 +43,8 @@ void attach_side_window(TvkKtl *ktl, GtkWidget *window) {
 
 void load_user_view(TvkKtl *ktl) {
     auto &m = ktl->m;
+    if (!tvk_exists(KTL_ENV->path_view_active)) // a colleague has removed it
+        ktl_env_choose_view("default");
     if (!m.keeps_sidebar)
         tvk_ktl_set_sidebar(ktl, view_file("ktl-sidebar.ktl-scr"));
     if (m.destroyed)

@@ -8,7 +8,6 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_rows.h"
-#include "gui/templates/folder_browser.h"
 #include "gui/templates/job_usr_var.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
@@ -27,6 +26,7 @@ struct TvkFileNameSelect {
         GtkWidget *default_template; // null but for the maker
         TvkStatusLine *status;
         std::string path;
+        ktl::folder_states seen;
     } m;
 };
 struct TvkFileNameSelectClass {
@@ -72,16 +72,17 @@ void check_name(GtkWidget *widget) {
 void save(GtkWidget *widget) {
     enum { CANCEL = 6, OVERWRITE = 8, BACK = 10 };
     LogPrint(1, "tvk_file_name_select: exit = EXIT_OK\n");
-    const std::string path = gen_path({state(widget).path, tvk_file_name_select_get_name(widget)});
+    const std::string name = tvk_file_name_select_get_name(widget).value_or(""),
+                      path = gen_path({state(widget).path, name});
     int answer = OVERWRITE;
-    std::string asked_about, found;
+    std::string &seen = state(widget).seen[name], asked_about, found;
     // Again, when a colleague has saved that template meanwhile.
     while (answer == OVERWRITE && !(found = ktl::folder_state(path)).empty() && found != asked_about) {
         const char *question =
-            asked_about.empty()
+            seen.empty() || seen == found
                 ? lingo_get_string("file-name-select", "File exist!")
                 : lingo_get_string("file-name-select", "Somebody else has saved this template meanwhile.");
-        asked_about = found;
+        asked_about = seen = found;
         answer = tvk_status_ask(widget, icon_get("dlg_question"), question,
                                 {{lingo_get_string("common", "Back"), BACK},
                                  {lingo_get_string("common", "Overwrite"), OVERWRITE},
@@ -143,6 +144,10 @@ GtkWidget *tvk_file_name_select_new() {
 void tvk_file_name_select_set_path(GtkWidget *widget, cstr path) {
     state(widget).path = path.str();
     check_name(widget);
+}
+
+void tvk_file_name_select_set_seen(GtkWidget *widget, const ktl::folder_states &seen) {
+    state(widget).seen = seen;
 }
 
 void tvk_file_name_select_set_title(GtkWidget *widget, cstr title) {

@@ -6,6 +6,7 @@
 
 #include "base/core/cstr.h"
 #include "cfg/ktl_cfg.h"
+#include "gui/templates/folder_browser.h"
 
 #include <gtk/gtk.h>
 
@@ -14,6 +15,8 @@ GtkWidget *tvk_file_name_select_new();
 
 // The folder in which the name may be taken already.
 void tvk_file_name_select_set_path(GtkWidget *widget, cstr path);
+// What is in it as the operator knows it. The question before a save over something newer says so.
+void tvk_file_name_select_set_seen(GtkWidget *widget, const ktl::folder_states &seen);
 void tvk_file_name_select_set_title(GtkWidget *widget, cstr title);
 void tvk_file_name_select_set_name(GtkWidget *widget, cstr name);
 void tvk_file_name_select_set_short_comment(GtkWidget *widget, cstr comment);

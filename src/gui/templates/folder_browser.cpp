@@ -54,4 +54,11 @@ std::string folder_state(cstr folder) {
     return missing ? "" : std::to_string(time.time_since_epoch().count());
 }
 
+folder_states folder_states_in(cstr dir) {
+    folder_states states;
+    for (const std::string &name : folders_in(dir))
+        states[name] = folder_state(gen_path({dir, name}));
+    return states;
+}
+
 } // namespace ktl

@@ -6,6 +6,8 @@
 #include "gui/dialog/list_view.h"
 #include "gui/dialog/tvk_dialog.h"
 
+#include <map>
+
 namespace ktl {
 
 // Lets the list fill the dialog, and adds its Select button, which is insensitive at first.
@@ -19,5 +21,8 @@ std::vector<std::string> folders_in(cstr dir);
 std::shared_ptr<ktl_cfg_t> read_folder_file(cstr folder, cstr name);
 // Changes whenever somebody saves one of its files; empty for a folder that is missing.
 std::string folder_state(cstr folder);
+// Those of the folders in `dir`, by their names.
+using folder_states = std::map<std::string, std::string>;
+folder_states folder_states_in(cstr dir);
 
 } // namespace ktl

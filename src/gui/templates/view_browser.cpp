@@ -5,6 +5,7 @@
 #include "base/text/lingo.h"
 #include "common/ktl_env.h"
 #include "gui/templates/folder_browser.h"
+#include "gui/toolkit/message_box.h"
 
 struct TvkViewBrowser {
     TvkDialog parent;
@@ -63,6 +64,14 @@ void fill(TvkViewBrowser *self) {
 void choose(TvkViewBrowser *self) {
     auto &m = self->m;
     std::optional<ktl::list_view::row> row = m.list.first_selected();
+    if (row && !tvk_exists(m.list.text(*row, COL_FOLDER))) {
+        const std::string name = m.list.text(*row, COL_VIEW_NAME);
+        m.list.remove(*row);
+        tvk_status_msg_box(
+            GTK_WIDGET(self), TVK_STATUS_WARNING,
+            lingo_sym_get_str({{"VIEW", name}}, "view-browser", "The view \"%VIEW%\" is no longer there."));
+        return;
+    }
     m.view_name = row ? m.list.text(*row, COL_VIEW_NAME) : "";
     m.view_path = row ? m.list.text(*row, COL_VIEW_PATH) : "";
     tvk_dialog_quit(&self->parent, TVK_DIALOG_OK);

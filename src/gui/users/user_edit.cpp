@@ -136,6 +136,9 @@ void build(TvkUserEdit *self) {
         if (GTK_IS_ENTRY(field))
             ktl::connect(field, "activate", self, [self] { confirm(self); });
     }
+    if (m.policy == TVK_USER_EDIT_PASSWD) // a blank typed on the switch would disable the user
+        ktl::connect(self, "show", self,
+                     [&m] { gtk_widget_grab_focus(m.entry_passwd0 ? m.entry_passwd0 : m.entry_passwd1); });
     tvk_dialog_add_default_button(dialog, lingo_get_string("common", "_Ok"), lingo_get_string("common", "Ok"),
                                   [self] { confirm(self); });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Cancel"),

@@ -415,6 +415,27 @@ TEST_F(JobWindow, WhatWasSavedAsATemplateIsNotAskedAbout) {
     }
 }
 
+TEST_F(JobWindow, WhoWouldReplaceAColleaguesNewerTemplateIsTold) {
+    const std::string atlas = KTL_ENV->path_job_templates + "/atlas";
+    fs::copy(KTL_ENV->path_job_templates + "/book", atlas);
+    ktl_env_cfg_set_str(nullptr, "TvkJob.JobTemplateId", "atlas");
+    work(nullptr, [&](GtkWidget *window) {
+        write_file(atlas + "/finalize-script", "by a colleague");
+        for (const char *question : {"Somebody else", "File exist"}) { // the second time it is his own
+            when_shown("TvkFileNameSelect", [=](GtkWidget *dialog) {
+                type_into(dialog, "name", "atlas");
+                when_shown("TvkAsk", [=](GtkWidget *asked) {
+                    EXPECT_THAT(visible_texts(asked), HasSubstr(question));
+                    click(asked, "Overwrite");
+                });
+                click(dialog, "Save");
+            });
+            click(window, "Save as templ.");
+        }
+        click(window, "Cancel");
+    });
+}
+
 TEST_F(JobWindow, ATemplateTakesNoNumberFromTheJobsThatItIsFor) {
     work(create_job().job_file, [&](GtkWidget *window) {
         add_variable(window, "job_index", "serial", INDEX_ELEMENT_JOB_COUNTER);

@@ -130,6 +130,10 @@ TEST_F(EditorsInTheMainWindow, AnExportedSidebarAppearsAndItsButtonScans) {
     global_prop.path_user_view.clear(); // as at the next start
     ktl_env_create_path_view_active(nullptr);
     EXPECT_EQ(KTL_ENV->path_view_active, KTL_ENV->path_view_system + "/default");
+
+    KTL_ENV->path_view_active = KTL_ENV->path_view_custom + "/removed by a colleague";
+    ktl_script_signal_send("signal-ktl-load-user-view");
+    EXPECT_TRUE(find(w.ktl->m.sidebarBox, "hotkey-name")); // of the user's own default view
 }
 
 TEST_F(EditorsInTheMainWindow, TheSettingsOfAMessageAreChosenInACopyOfTheScanners) {

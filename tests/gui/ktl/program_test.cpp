@@ -56,23 +56,23 @@ TEST_F(MainProgram, WordsCountInTheirOrder) {
 
 TEST_F(MainProgram, OlderTemplatesComeOnceAndOnlyWhenAllOfThemDid) {
     const ktl_env_t &e = *KTL_ENV;
-    put(e.path_560_job_templates, "a", "5.60");
-    put(e.path_560_job_templates, "mine", "5.60");
-    put(e.path_500_job_templates, "b", "5.00");
-    put(e.path_job_templates, "mine", "own");
+    put(e.path_560_job_templates + "/a", "job", "5.60");
+    put(e.path_560_job_templates + "/mine", "jsign-pdf", "5.60");
+    put(e.path_500_job_templates + "/b", "job", "5.00");
+    put(e.path_job_templates + "/mine", "job", "own");
     fs::create_directories(e.path_560_settings_files);
     fs::create_symlink("nowhere", e.path_560_settings_files + "/broken");
     EXPECT_FALSE(copy_previous_templates(true));
 
     fs::remove(e.path_560_settings_files + "/broken");
-    fs::remove(e.path_job_templates + "/a");
+    fs::remove_all(e.path_job_templates + "/a");
     EXPECT_TRUE(copy_previous_templates(true));
-    EXPECT_TRUE(fs::remove(e.path_job_templates + "/a"));
+    EXPECT_TRUE(fs::remove_all(e.path_job_templates + "/a"));
     EXPECT_TRUE(copy_previous_templates(true));
     EXPECT_FALSE(file_exists(e.path_job_templates + "/a"));
     EXPECT_TRUE(copy_previous_templates(false));
-    EXPECT_EQ(read_file(e.path_job_templates + "/a"), "5.60");
-    EXPECT_EQ(read_file(e.path_job_templates + "/mine"), "own");
+    EXPECT_EQ(read_file(e.path_job_templates + "/a/job"), "5.60");
+    EXPECT_FALSE(file_exists(e.path_job_templates + "/mine/jsign-pdf")); // it would sign now
     EXPECT_FALSE(file_exists(e.path_job_templates + "/b"));
 }
 

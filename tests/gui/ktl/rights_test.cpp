@@ -224,7 +224,8 @@ TEST_F(Operator, AGreyButtonTellsThatTheRightIsMissing) {
     }
 }
 
-TEST_F(Operator, ThePagesShowTheNameOfWhoeverIsLoggedIn) {
+TEST_F(Operator, TheTitleAndThePagesShowTheNameOfWhoeverIsLoggedIn) {
+    log_in_without({});
     const std::string file = KTL_ENV->path_job_templates + "/book/image-names", old = "%s(job_name)-%04d";
     std::string names = read_file(file);
     write_file(file, names.replace(names.find(old), old.size(), "%s(ktl_login_name)-%04d"));
@@ -234,6 +235,7 @@ TEST_F(Operator, ThePagesShowTheNameOfWhoeverIsLoggedIn) {
         modes_set_user(user);
         ktl_script_signal_send("signal-script-user-changed");
         EXPECT_EQ(tvk_img_mng_get_current_display_name(m.img_mng), user + std::string("-0001.jpg"));
+        EXPECT_THAT(gtk_window_get_title(GTK_WINDOW(station->window)), testing::EndsWith(user));
     }
 }
 

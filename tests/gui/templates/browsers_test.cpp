@@ -237,4 +237,19 @@ TEST_F(ViewBrowser, ListsCustomViewsFirstAndSortsOnRequest) {
     EXPECT_EQ(tvk_view_browser_get_view_path(browser.get()), env.home / "custom/wide");
 }
 
+TEST_F(ViewBrowser, WhatAColleagueHasRemovedMeanwhileIsNotChosen) {
+    KTL_ENV->path_view_custom = env.home / "custom";
+    write_cfg(env.home / "custom/wide", "job", {{"KTL.Name", "Wide"}});
+    ktl::ref browser(tvk_view_browser_new());
+    when_shown("TvkViewBrowser", [](GtkWidget *dialog) {
+        select_row(dialog, "Wide");
+        std::filesystem::remove_all(KTL_ENV->path_view_custom + "/wide");
+        auto said = answer_when_shown("TvkMsg", "Ok");
+        click(dialog, "Select");
+        EXPECT_THAT(*said, HasSubstr("\"Wide\" is no longer there"));
+        click(dialog, "Cancel");
+    });
+    EXPECT_EQ(tvk_dialog_run_with_toplevel(TVK_DIALOG(browser.get()), top(), true), TVK_DIALOG_CANCEL);
+}
+
 } // namespace

@@ -210,6 +210,7 @@ TEST_F(Users, OfTwoSupervisorsNeitherUndoesWhatTheOtherDid) {
         click(editor, "Ok");
     };
     auto type_password = [](GtkWidget *editor) {
+        EXPECT_EQ(gtk_window_get_focus(GTK_WINDOW(editor)), find(editor, "password"));
         type(editor, "password", "new one");
         type(editor, "retyped-password", "new one");
         click(editor, "Ok");

@@ -4,8 +4,12 @@
 #include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
+#include "base/files/path.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
+#include "common/shared_files.h"
+#include "gui/templates/folder_browser.h"
+#include "job/job_work.h"
 
 #include <algorithm>
 #include <unistd.h>
@@ -18,6 +22,19 @@ bool do_copy_previous_templates(const std::string &src, const std::string &dst) 
     LogPrint(1, "main copy_templates copy: >%s<>%s<\n", src.c_str(), dst.c_str());
     return cre_dir(nullptr, dst) == 0
            && (!tvk_exists(src) || src == dst || copy_dir(src, dst, COPY_KEEP_EXISTING) == 0);
+}
+
+// Each whole, or not at all where there is one of its name: files of two definitions do not fit together.
+bool copy_new_templates(const std::string &src, const std::string &dst) {
+    LogPrint(1, "main copy_templates copy: >%s<>%s<\n", src.c_str(), dst.c_str());
+    const auto lock = ktl::wait_for_lock(dst); // a colleague may do the same
+    if (lock->error || cre_dir(nullptr, dst) != 0)
+        return false;
+    bool copied = true;
+    for (const std::string &name : ktl::folders_in(src))
+        if (const std::string to = gen_path({dst, name}); !tvk_exists(to))
+            copied &= ktl::replace_folder(gen_path({src, name}), to);
+    return copied;
 }
 
 struct installation {
@@ -50,7 +67,7 @@ bool copy_previous_templates(bool once) {
     const auto found = std::ranges::find_if(older, &installation::is_there);
     bool copied = true;
     if (found != older.end()) {
-        copied &= do_copy_previous_templates(found->templates, env.path_job_templates);
+        copied &= copy_new_templates(found->templates, env.path_job_templates);
         copied &= do_copy_previous_templates(found->formats, env.path_image_formats);
         copied &= do_copy_previous_templates(found->settings, env.path_settings_files);
         if (copied
