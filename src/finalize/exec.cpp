@@ -359,6 +359,7 @@ bool run::await_scripts(std::chrono::seconds longest) {
         test_stop();
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
+    tvk_unlink(left_running_path(capture_path_)); // or another program could be taken for it one day
     return true;
 }
 

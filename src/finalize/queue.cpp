@@ -466,7 +466,7 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
         return end_job(row, FINALIZE_FINALIZED_DELETED, deleted2);
     case FINALIZE_REPORT_ERROR:
         row.result = report.result;
-        row.failed_at = owner_.other_place();
+        row.failed_at = finalize_queue_place();
         set_status(row, FINALIZE_ERROR);
         save(); // before the marker tells whoever watches
         return end_job(row, FINALIZE_ERROR, error);

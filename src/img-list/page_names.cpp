@@ -1,6 +1,5 @@
 #include "img-list/page_names.h"
 
-#include "base/core/host.h"
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
@@ -39,7 +38,7 @@ void page_names::changed(int place) {
     if (!script_)
         return;
     img_mng_set_scan_counter_vars(store_.head(), *script_);
-    name_set_users(*script_, ktl::user_name(), modes_get_user());
+    name_set_users(*script_, account_, modes_get_user());
     name_sym_put_val(*script_, "images", store_.count());
 }
 

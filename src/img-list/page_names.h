@@ -2,6 +2,7 @@
 // page index values, and how many there may be.
 #pragma once
 
+#include "base/core/host.h"
 #include "img-list/img_store.h"
 
 #include <chrono>
@@ -30,6 +31,7 @@ private:
     std::string run_script(int place);
 
     img_store &store_;
+    const std::string account_ = ktl::user_name(); // which the system may have to ask a server for
     std::string template_;
     std::shared_ptr<name_t> script_;
     bool indexed_ = false; // the script has a page index

@@ -256,6 +256,8 @@ TEST_F(Exec, WhatAnEarlierFinalizeHasLeftRunningEndsBeforeTheCapturesGo) {
         write_file(root / "batch", "true"); // it was corrected
     }
     EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
+    EXPECT_FALSE(fs::exists(book.in_capture("log/left-running")))
+        << "its number may be another program's soon";
 }
 
 TEST_F(Exec, WhereFilesAreUploadedLaterTheCapturesStay) {
