@@ -3,6 +3,7 @@
 #
 #   ./test.sh                               in build/
 #   ./test.sh FOLDER [CMAKE-OPTION...]      elsewhere, with other options
+#   KTL_DELAYS=7 ./test.sh                  with random delays (tests/support/delays.cpp)
 set -euo pipefail
 cd "$(dirname "$0")"
 
@@ -10,4 +11,8 @@ folder=${1:-build}
 ./packages.sh
 cmake -G Ninja -S . -B "$folder" "${@:2}" >/dev/null
 cmake --build "$folder"
+if [[ ${KTL_DELAYS:-} ]]; then
+  LD_PRELOAD=$(realpath "$folder/tests/support/libtest-delays.so")
+  export LD_PRELOAD ASAN_OPTIONS=verify_asan_link_order=0
+fi
 ctest --test-dir "$folder" --output-on-failure --parallel "$(nproc)"

@@ -243,14 +243,21 @@ TEST_F(Exec, WhatAScriptHasLeftRunningEndsBeforeTheCapturesGo) {
 
 TEST_F(Exec, WhatAnEarlierFinalizeHasLeftRunningEndsBeforeTheCapturesGo) {
     scanned_job book(root / "again", 2);
-    write_file(root / "batch", "(sleep 4; echo cut >\"$2\") &");
+    const std::string go = root / "go";
+    write_file(root / "batch", "(until test -e " + go + " || ! test -e " + root.path()
+                                   + "; do sleep 0.05; done; echo cut >\"$2\") &");
     book.definition.finalize_batch = root / "batch";
     book.use_formats({"image"});
     for (const auto &[delete_job, result] :
          {std::pair(FINALIZE_KEEP_JOB, 0), {FINALIZE_THEN_DELETE, FINALIZE_ERR_DAMAGED_OUTPUT}}) {
         book.enqueue({.delete_job = delete_job});
         ASSERT_EQ(finalize_create_job_file(book.id), 0);
-        EXPECT_EQ(finalize_exec_job_file(book.id, outcome), result);
+        const auto release = [&, turns = 0](int, int) mutable {
+            if (result != 0 && ++turns == 100) // more than it has statements: it waits
+                write_file(go, "");
+            return 0;
+        };
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome, release), result);
         EXPECT_EQ(finalize_read_ticket(book.id, finalize_marker::job)->uploads, result == 0)
             << "nobody may delete the job yet";
         write_file(root / "batch", "true"); // it was corrected

@@ -5,9 +5,11 @@
 #include "finalize/queue_owner.h"
 #include "test-finalize/scanned_job.h"
 #include "test-gui/gui_test.h"
+#include "test-gui/x_server.h"
 #include "test-images/images.h"
 #include "test-share/share.h"
 #include "test-support/skv_srv.h"
+#include "test-support/wait.h"
 
 #include <csignal>
 #include <thread>
@@ -81,23 +83,16 @@ TEST_F(KtlProgram, OnlyAKillIsACrash) {
 
 TEST_F(KtlProgram, ALogoutThatTakesTheScreenAwayIsNoCrash) {
     const std::string data = env.home / "data", log = data + "/.Skarvel 6.00/log/scan.log";
-    const std::string number = env.home / "display";
     ASSERT_EQ(run_tool({"ktl", "-home", data, "-cfg", data, "-print-err-msg"}).status, 0);
-    ktl::stop_flag logout;
-    const auto screen = std::async(std::launch::async, [&] {
-        return ktl::run_child({"sh", "-c", "exec Xvfb -displayfd 3 -nolisten tcp -extension GLX 3>" + number},
-                              {}, &logout);
-    });
-    ASSERT_TRUE(wait_until([&] { return file_exists(number) && read_file(number).ends_with('\n'); }));
+    const x_server screen = start_x_server();
     const std::jthread user([&] {
-        while (!file_exists(log) || read_file(log).find("Pre job mode") == std::string::npos)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        logout.set();
+        EXPECT_TRUE(wait_until(
+            [&] { return file_exists(log) && read_file(log).find("Pre job mode") != std::string::npos; }));
+        ::kill(screen.pid, SIGTERM);
     });
     // Not as a running_program: GDK's warnings, which are many then, would end it.
-    const std::string display = std::to_string(std::stoi(read_file(number)));
     EXPECT_TRUE(ktl::run_child({KTL_BIN_DIR "/ktl", "-home", data, "-cfg", data, "-tvk"}, {}, nullptr,
-                               {"DISPLAY=:" + display})
+                               {"DISPLAY=" + screen.display})
                     .ok());
     EXPECT_EQ(LogCheckCrash(log), 0);
 }

@@ -4,6 +4,7 @@
 #include "base/files/atomic_file.h"
 #include "base/process/child.h"
 #include "test-support/temp_dir.h"
+#include "test-support/wait.h"
 
 #include <chrono>
 #include <csignal>
@@ -19,7 +20,9 @@
 using namespace ktl;
 using ktl::test::read_file;
 using ktl::test::temp_dir;
+using ktl::test::wait_until;
 using ktl::test::write_file;
+using ktl::test::written_file;
 
 TEST(Child, PassesArgumentsUnreadAndKeepsStreamsApart) {
     std::string output, error;
@@ -85,10 +88,9 @@ protected:
         if (runs())
             ::kill(pid(), SIGKILL);
     }
-    pid_t pid() const { return std::stoi(read_file(file_)); }
+    pid_t pid() const { return std::stoi(written_file(file_)); }
     bool runs() const { // an ended one that nobody has waited for has no program
-        return std::filesystem::exists(file_)
-               && std::filesystem::exists("/proc/" + std::to_string(pid()) + "/exe");
+        return std::filesystem::exists("/proc/" + std::to_string(pid()) + "/exe");
     }
 
     const temp_dir dir_;
@@ -96,7 +98,7 @@ protected:
     std::vector<std::string> call(const std::string &end) const {
         return {"sh", "-c",
                 "setsid sh -c 'trap \"\" TERM; echo $$ >" + file_
-                    + "; while :; do sleep 0.1; done' & until test -e " + file_ + "; do sleep 0.01; done; "
+                    + "; while :; do sleep 0.1; done' & until test -s " + file_ + "; do sleep 0.01; done; "
                     + end};
     }
 };
@@ -116,8 +118,7 @@ TEST_F(LeftRunning, EndsWithACallThatFailed) {
 TEST_F(LeftRunning, EndsWithACallThatIsStopped) {
     stop_flag stop;
     std::jthread stopper([&] {
-        while (!runs())
-            std::this_thread::yield();
+        written_file(file_);
         stop.set();
     });
     const child_result result = run_child(call("sleep 100"), {}, &stop);
@@ -130,13 +131,10 @@ TEST_F(LeftRunning, EndsWithAProgramThatIsKilled) {
     const pid_t program = ::fork();
     if (program == 0)
         ::_exit(run_child(call("sleep 100")).status);
-    while (!runs())
-        std::this_thread::yield();
+    EXPECT_TRUE(runs());
     ::kill(program, SIGKILL);
     ::waitpid(program, nullptr, 0);
-    for (int tenth = 0; tenth < 100 && runs(); tenth++)
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    EXPECT_FALSE(runs());
+    EXPECT_TRUE(wait_until([this] { return !runs(); }));
 }
 
 TEST(Child, StopsAProgramThatWritesFasterThanItIsRead) {

@@ -6,6 +6,7 @@
 #include "gui/toolkit/main_thread.h"
 #include "img-name/img_msg.h"
 #include "job/job_files.h"
+#include "test-support/wait.h"
 
 #include <filesystem>
 #include <fstream>
@@ -434,9 +435,8 @@ TEST_F(Manager, OpensTheExternalViewerOnACopy) {
     EXPECT_EQ(send("external-viewer"), 0);
     ASSERT_TRUE(work_done());
     EXPECT_THAT(boxes, ElementsAre());
-    const std::string words = "-home " + ktl_get_home() + " -cfg " + ktl_get_cfg_path() + "\n";
-    EXPECT_TRUE(
-        wait_until([&] { return file_exists(seen + "/words") && read_file(seen + "/words") == words; }));
+    EXPECT_EQ(written_file(seen + "/words"),
+              "-home " + ktl_get_home() + " -cfg " + ktl_get_cfg_path() + "\n");
 }
 
 TEST_F(Manager, EachViewUndoesTheChangesOfItsOwnPage) {

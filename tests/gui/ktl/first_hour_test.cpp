@@ -35,9 +35,6 @@ protected:
         EXPECT_TRUE(wait_until([=] { return !tvk_view_busy(shown); }));
         return tvk_view_if_image_present(shown) ? "" : TVK_VIEW(shown)->m.draw->m.text;
     }
-    bool is_told(const std::string &text) {
-        return wait_until([&] { return visible_texts(m.status).find(text) != std::string::npos; });
-    }
 
     std::optional<workstation> station{std::in_place, env.home.path(), true};
     decltype(TvkKtl::m) &m = station->ktl->m;
@@ -80,9 +77,9 @@ TEST_F(FirstHour, AFinalizedJobTellsWhereItsFilesAre) {
     station->scan(1);
     xdotool(pointer_to(m.status, 5, 5));
     xdotool({"key", "ctrl+j"});
-    ASSERT_TRUE(is_told("The files of job " + id + " are in "));
+    ASSERT_TRUE(station->is_told("The files of job " + id + " are in "));
     const std::string folder = finalize_read_ticket(id, finalize_marker::ready).value().image_path;
-    EXPECT_TRUE(is_told(folder));
+    EXPECT_TRUE(station->is_told(folder));
     EXPECT_FALSE(std::filesystem::is_empty(folder));
 
     // The scans of the next job would hide the news about the last one.
@@ -97,16 +94,16 @@ TEST_F(FirstHour, AFinalizedJobTellsWhereItsFilesAre) {
     EXPECT_EQ(visible_texts(m.status).find(failing), std::string::npos);
     ktl_script_signal_send("signal-batch-stop");
     const std::string failure = "Job " + failing + " is not finalized. ERROR: double file name";
-    EXPECT_TRUE(is_told(failure));
+    EXPECT_TRUE(station->is_told(failure));
 
     // The next good end takes nothing away.
     const std::string next = ktl_job_split_job_id(m.job_file).value();
     std::filesystem::remove_all(folder);
     ktl_script_signal_send("signal-ktl-finalize");
-    EXPECT_TRUE(is_told("The files of job " + next + " are in " + folder + "   " + failure));
+    EXPECT_TRUE(station->is_told("The files of job " + next + " are in " + folder + "   " + failure));
     tvk_status_put(m.status, "Ready", TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
     ktl_script_signal_send("signal-script-user-changed"); // whoever asked for it may come back now
-    EXPECT_TRUE(is_told(failure));
+    EXPECT_TRUE(station->is_told(failure));
 }
 
 TEST_F(FirstHour, TheQueueStartsAsAnIconAndComesWhenCalled) {
@@ -117,6 +114,8 @@ TEST_F(FirstHour, TheQueueStartsAsAnIconAndComesWhenCalled) {
     auto is_on_screen = [] {
         return ktl::run_child({"xdotool", "search", "--onlyvisible", "--name", "^Finalize$"}).ok();
     };
+    // The window manager comes to a click when it has placed all new windows: then the keyboard stays here.
+    real_click(station->ktl->m.status);
     ASSERT_TRUE(wait_until([&] { return gtk_window_is_active(GTK_WINDOW(station->window)); }));
     EXPECT_FALSE(is_on_screen());
     xdotool({"key", "alt+u"});

@@ -204,9 +204,6 @@ TEST_F(JobCommands, AJobThatWentToTheQueueStaysClosed) {
 }
 
 TEST_F(JobCommands, WhatAColleagueHasDoneWithTheJobIsSaid) {
-    const auto says = [&](cstr text) {
-        return visible_texts(m.status).find(text.str()) != std::string::npos;
-    };
     const std::string id = ktl_job_split_job_id(first).value();
     const std::string ticket = finalize_marker_path(id, finalize_marker::ticket);
     when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
@@ -215,12 +212,11 @@ TEST_F(JobCommands, WhatAColleagueHasDoneWithTheJobIsSaid) {
     });
     ktl_script_signal_send("signal-ktl-job-select");
     EXPECT_FALSE(m.job_aktive);
-    EXPECT_TRUE(says("The job is being finalized"));
+    EXPECT_TRUE(station->is_told("The job is being finalized"));
 
-    tvk_status_put(m.status, "", TVK_STATUS_DISPLAY);
     ktl_env_cfg_set_str(nullptr, "LastJob", first);
     EXPECT_EQ(ktl_script_signal_send("signal-ktl-job-edit"), 1); // and no form for a new one
-    EXPECT_TRUE(says("The job is being finalized"));
+    EXPECT_TRUE(station->is_told("The job is being finalized"));
 
     std::filesystem::remove(ticket);
     {
@@ -235,7 +231,7 @@ TEST_F(JobCommands, WhatAColleagueHasDoneWithTheJobIsSaid) {
         click(browser, "Close");
     });
     ktl_script_signal_send("signal-ktl-job-select");
-    EXPECT_TRUE(says("The job has been deleted"));
+    EXPECT_TRUE(station->is_told("The job has been deleted"));
 }
 
 TEST_F(JobCommands, HotkeysThatAreNotSavedKeepTheJobOpen) {

@@ -71,9 +71,6 @@ protected:
         settle(); // keys may be on their way
         return wait_until([] { return global_flags.flags == 0; });
     }
-    bool is_told(const char *text) {
-        return wait_until([=, this] { return visible_texts(m.status).find(text) != std::string::npos; });
-    }
 
     std::optional<workstation> station{env.home.path()};
     workstation &w = *station;
@@ -134,7 +131,7 @@ TEST_F(MainWindow, AKeyForThisPageIsRefusedDuringAScan) {
         w.lay_on(sheet);
         hold_scanner(true);
         xdotool({"key", "F5", "alt+Left", key});
-        EXPECT_TRUE(is_told("A scan is still running")) << key;
+        EXPECT_TRUE(w.is_told("A scan is still running")) << key;
         hold_scanner(false);
         ASSERT_TRUE(is_quiet()) << key;
         EXPECT_EQ(w.pages(), pages += " " + std::to_string(sheet++)) << key;
@@ -180,7 +177,7 @@ TEST_F(MainWindow, AScanTypedAheadReplacesNoPage) {
     xdotool({"key", "F5", "F5"});
     settle();
     hold_scanner(false);
-    EXPECT_TRUE(is_told("Not scanned"));
+    EXPECT_TRUE(w.is_told("Not scanned"));
     ASSERT_TRUE(is_quiet());
     send("signal-img-mng-toggle-replace-mode", "off");
     xdotool({"key", "F5", "F5"});
@@ -271,7 +268,7 @@ TEST_F(MainWindow, AShutdownOfAScannerThatIsGoneNamesTheCause) {
     siginfo_t ended{};
     ::waitid(P_PID, id_t(w.scanner.pid()), &ended, WEXITED | WNOWAIT);
     send("signal-scanner-shutdown");
-    EXPECT_THAT(visible_texts(m.status), HasSubstr("Network connection failed"));
+    EXPECT_TRUE(w.is_told("Network connection failed"));
 }
 
 TEST_F(MainWindow, ASidebarInItsOwnWindowStaysAboveTheMainOneAndPassesKeysOn) {
@@ -338,7 +335,7 @@ TEST_F(MainWindow, ASheetWithoutItsBackCostsNoPageAndMustBeScannedAgain) {
         const auto said = answer_when_shown("TvkMsg", "Ok"); // the scanner has no back
         w.scan(2, signal);
         EXPECT_THAT(*said, HasSubstr("\nThis sheet must be scanned again")) << signal;
-        EXPECT_TRUE(is_told("Ready. This sheet must be scanned again")) << signal;
+        EXPECT_TRUE(w.is_told("Ready. This sheet must be scanned again")) << signal;
         EXPECT_EQ(w.pages(), "1") << signal;
     }
     for (const std::string kind : {"image", "preview"})

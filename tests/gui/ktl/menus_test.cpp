@@ -319,8 +319,7 @@ TEST_F(MainMenu, APauseHoldsTheNextSheetAndEndsWithTheScan) {
 
     w.start_batch(2);
     click(w.window, "Pause before the next sheet");
-    ASSERT_TRUE(
-        wait_until([&] { return visible_texts(w.ktl->m.status).find("Pause") != std::string::npos; }));
+    ASSERT_TRUE(w.is_told("Pause"));
     ktl::iterate_until([] { return false; }, std::chrono::milliseconds(500)); // the sheet under way comes in
     const int held = w.page_count();
     ktl::iterate_until([] { return false; }, std::chrono::milliseconds(500));

@@ -157,7 +157,7 @@ TEST_F(PadInMainWindow, TheRescanModeTakesNoSheetThatWasOnlyTriedOut) {
         ktl_script_signal_send("signal-ktl-toggle-rescan", "1");
         w.scan(3, "signal-ktl-replace-scan"); // what the scanner makes of that sheet now
         EXPECT_EQ(w.pages(), is_sent ? "1 3" : "1");
-        EXPECT_THAT(visible_texts(m.status), HasSubstr("Not stored")); // which stays for a while
+        EXPECT_TRUE(is_sent || w.is_told("Not stored"));
         ktl_script_signal_send("signal-ktl-toggle-rescan", "0");
     }
 }

@@ -158,9 +158,7 @@ TEST_F(Operator, AKeyDeletesNoPageWithoutTheRight) {
     settle();
     xdotool(pointer_to(m.status, 5, 5));
     xdotool({"key", "F11"});
-    EXPECT_TRUE(wait_until([&] {
-        return visible_texts(m.status).find("You have no right to this command") != std::string::npos;
-    }));
+    EXPECT_TRUE(station->is_told("You have no right to this command"));
     EXPECT_EQ(station->page_count(), 1);
 }
 

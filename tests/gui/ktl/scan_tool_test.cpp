@@ -228,23 +228,20 @@ TEST_F(ScanTool, FewerAreasThanTheSheetHasPagesReplaceNone) {
     tvk_img_mng_move_goto(m.img_mng, 0);
     w.scan(sheet, "signal-ktl-replace-scan");
     EXPECT_THAT(page_sizes(), ElementsAre("50x90", "70x100", "30x20"));
-    EXPECT_THAT(visible_texts(m.status), HasSubstr("Nothing was replaced"));
+    EXPECT_TRUE(w.is_told("Nothing was replaced"));
 }
 
 TEST_F(ScanTool, AStopBetweenTwoAreasDropsTheWholeSheetAndSaysSo) {
     let_scanner_cut();
     look_at_sheet();
     load_two_areas();
-    auto says = [&](const char *text) {
-        return wait_until([=, this] { return visible_texts(m.status).find(text) != std::string::npos; });
-    };
     send("signal-set-variable", "image_delay=60");
     send("signal-ktl-single-scan");
-    ASSERT_TRUE(says("Batch delay")); // the first area is there
+    ASSERT_TRUE(w.is_told("Batch delay")); // the first area is there
     send("signal-stop");
     ASSERT_TRUE(w.wait_for_scan_end());
     EXPECT_EQ(w.page_count(), 0);
-    EXPECT_TRUE(says("This sheet must be scanned again"));
+    EXPECT_TRUE(w.is_told("This sheet must be scanned again"));
 }
 
 TEST_F(ScanTool, AnotherFrameNeedsAnotherLookAtTheSheet) {

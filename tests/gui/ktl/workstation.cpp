@@ -33,6 +33,10 @@ workstation::workstation(const std::string &capture_root, bool with_queue) {
     ktl = ref(TVK_KTL(tvk_ktl_new(window)));
     gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(ktl.get()));
     gtk_widget_show_all(window);
+    for (GtkWidget *label : visible_widgets(ktl->m.status))
+        if (GTK_IS_LABEL(label))
+            connect(label, "notify::label", label,
+                    [this, label] { told_ += gtk_label_get_text(GTK_LABEL(label)) + std::string("\n"); });
     lay_on(1);
     ktl_script_signal_send("signal-ktl-scanner-select", "ScannerAddress=" + scanner.host());
     new_job();
@@ -77,6 +81,13 @@ void workstation::start_batch(int pages) {
 
 int workstation::page_count() const {
     return tvk_img_mng_get_images(ktl->m.img_mng);
+}
+
+bool workstation::is_told(const std::string &text) {
+    std::size_t place = 0;
+    const bool came = wait_until([&] { return (place = told_.find(text)) != told_.npos; });
+    told_.erase(0, came ? place + text.size() : 0);
+    return came;
 }
 
 std::string workstation::pages() {

@@ -29,10 +29,16 @@ public:
     int page_count() const;
     // The sheets of the open job, with blanks between them; "_" for a placeholder.
     std::string pages();
+    // Waits for a text in the status line, where it may be gone again by now. The next call looks for later
+    // ones.
+    [[nodiscard]] bool is_told(const std::string &text);
 
     skv_srv scanner;
     GtkWidget *window;
     ref<TvkKtl> ktl;
+
+private:
+    std::string told_;
 };
 
 } // namespace ktl::test

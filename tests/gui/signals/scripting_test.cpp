@@ -10,6 +10,7 @@
 #include "gui/signals/tvk_status.h"
 #include "gui/toolkit/main_thread.h"
 #include "test-support/scripted_scanner.h"
+#include "test-support/wait.h"
 
 #include <filesystem>
 #include <set>
@@ -232,8 +233,7 @@ TEST_F(Lua, ClosingEndsWhatAScriptHasCalled) {
     for (const char *call : {"os.execute(work)", "io.popen(work):read('a')"}) {
         start("work = \"echo 'a b' >" + env.home / "started" + "; sleep 100; echo\"\n" + call
               + " note('more')");
-        ASSERT_TRUE(wait_until([&] { return file_exists(env.home / "started"); }));
-        EXPECT_EQ(read_file(env.home / "started"), "a b\n");
+        EXPECT_EQ(written_file(env.home / "started"), "a b\n");
         std::filesystem::remove(env.home / "started");
         lua_ktl_deinit();
         EXPECT_EQ(finish(), texts{}) << call;

@@ -1,4 +1,5 @@
 #include "test-gui/gui_test.h"
+#include "test-support/wait.h"
 
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/theme.h"
@@ -73,6 +74,10 @@ void start_gtk() {
     gtk_init(nullptr, nullptr);
     load_theme(KTL_ROOT_DIR "/share/themes/default/gtk-2.0/gtkrc");
     set_window_habits();
+    run_main_loop = [] {
+        return is_main_thread()
+               && iterate_until([turns = 0]() mutable { return turns++ == 1; }); // also without an event
+    };
     g_type_class_ref(GTK_TYPE_WINDOW);
     g_signal_add_emission_hook(g_signal_lookup("event-after", GTK_TYPE_WIDGET), 0, after_event, nullptr,
                                nullptr);
@@ -191,10 +196,6 @@ void choose_when_asked(const std::string &path) {
     });
 }
 
-bool wait_until(const std::function<bool()> &done) {
-    return iterate_until(done, std::chrono::seconds(60));
-}
-
 void settle() {
     for (int round = 0; round < 3; round++) { // a new size needs the X server's answer
         gdk_display_sync(gdk_display_get_default());
@@ -220,10 +221,20 @@ std::vector<std::string> pointer_to(GtkWidget *widget, int x, int y) {
 
 void real_click(GtkWidget *widget) {
     ASSERT_TRUE(widget);
-    settle();
-    auto words = pointer_to(widget, widget->allocation.width / 2, widget->allocation.height / 2);
-    words.insert(words.end(), {"click", "1"});
-    xdotool(words);
+    // A new window may still be on its way, and a button takes clicks only once it knows of the pointer.
+    ASSERT_TRUE(wait_until([widget] {
+        settle();
+        xdotool(pointer_to(widget, widget->allocation.width / 2, widget->allocation.height / 2));
+        settle();
+        GdkWindow *at = gdk_display_get_window_at_pointer(gdk_display_get_default(), nullptr, nullptr);
+        gpointer below = nullptr;
+        if (at)
+            gdk_window_get_user_data(at, &below);
+        return below
+               && (below == widget || gtk_widget_is_ancestor(GTK_WIDGET(below), widget)
+                   || gtk_widget_is_ancestor(widget, GTK_WIDGET(below)));
+    }));
+    xdotool({"click", "1"});
 }
 
 void screenshot(GtkWidget *window, cstr file) {

@@ -3,9 +3,11 @@
 #include "base/core/file_io.h"
 #include "base/process/child.h"
 #include "test-gui/gui_test.h"
+#include "test-gui/x_server.h"
 
 #include <csignal>
 #include <fcntl.h>
+#include <stdexcept>
 #include <sys/prctl.h>
 
 namespace ktl::test {
@@ -13,10 +15,10 @@ namespace ktl::test {
 namespace {
 
 // A program that lives as long as this process does, also when that is killed. `shared` stays open in it.
-void start_companion(std::vector<const char *> args, int shared = -1) {
+pid_t start_companion(std::vector<const char *> args, int shared = -1) {
     args.push_back(nullptr);
-    if (::fork() != 0)
-        return;
+    if (const pid_t companion = ::fork(); companion != 0)
+        return companion;
     ::prctl(PR_SET_PDEATHSIG, SIGTERM);
     ::fcntl(shared, F_SETFD, 0);
     int nowhere = ::open("/dev/null", O_RDWR);
@@ -36,22 +38,31 @@ bool has_window_manager() {
 
 } // namespace
 
+x_server start_x_server() {
+    // It ends at once when it chose the number of one that is just ending: then it tries again.
+    for (int attempt = 0; attempt < 10; attempt++) {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0)
+            break;
+        unique_fd from_server(ends[0]), to_us(ends[1]);
+        x_server server{":"};
+        server.pid = start_companion({"Xvfb", "-displayfd", std::to_string(to_us.get()).c_str(), "-screen",
+                                      "0", "1366x768x24", "-dpi", "96", "-nolisten", "tcp", "-noreset",
+                                      "-extension", "GLX"},
+                                     to_us.get());
+        to_us.reset();
+        for (char digit; read_all(from_server.get(), &digit, 1) == 1; server.display += digit)
+            if (digit == '\n')
+                return server;
+    }
+    throw std::runtime_error("Xvfb does not start");
+}
+
 void start_screen() {
     static bool started = false;
     if (std::exchange(started, true))
         return;
-    int ends[2];
-    ASSERT_EQ(::pipe2(ends, O_CLOEXEC), 0);
-    unique_fd from_server(ends[0]), to_us(ends[1]);
-    start_companion({"Xvfb", "-displayfd", std::to_string(to_us.get()).c_str(), "-screen", "0", "1366x768x24",
-                     "-dpi", "96", "-nolisten", "tcp", "-noreset", "-extension", "GLX"},
-                    to_us.get());
-    to_us.reset();
-    std::string display = ":";
-    for (char digit; read_all(from_server.get(), &digit, 1) == 1 && digit != '\n';)
-        display += digit;
-    ASSERT_NE(display, ":") << "Xvfb did not start";
-    ::setenv("DISPLAY", display.c_str(), 1);
+    ::setenv("DISPLAY", start_x_server().display.c_str(), 1);
     ::setenv("GTK2_RC_FILES", "", 1);
     ::setenv("GIO_USE_VFS", "local", 1);
     ::unsetenv("GTK_MODULES");
