@@ -108,22 +108,6 @@ std::string finalize_path_above(cstr capture_path, cstr destination) {
     return fs::path(finalize_real_folder(destination)).parent_path().parent_path().string();
 }
 
-std::string finalize_missing_path(cstr jobid) {
-    const auto ticket = finalize_read_ticket(jobid, finalize_marker::job);
-    if (!ticket) // without the home every job would seem to be damaged
-        return tvk_exists(KTL_ENV->path_finalize_jobs) ? "" : KTL_ENV->path_finalize_jobs;
-    if (ticket->output_complete)
-        return "";
-    if (ktl::job_extent_of(jobid, ticket->capture_path) == ktl::job_extent::away)
-        return ticket->capture_path;
-    if (ticket->delete_job == FINALIZE_ONLY_DELETE)
-        return "";
-    const std::string destination = destination_of(*ticket),
-                      path =
-                          destination.empty() ? "" : finalize_path_above(ticket->capture_path, destination);
-    return tvk_exists(path) ? "" : path;
-}
-
 bool finalize_holds_all_books(cstr capture_path, cstr folder) {
     return std::ranges::any_of(finalize_paths(capture_path),
                                [&](const std::string &path) { return finalize_lies_in(path, folder); });

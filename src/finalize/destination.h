@@ -15,9 +15,6 @@ int finalize_check_finalize_path(cstr capture_path, cstr path);
 // The finalize path of a job, or that of the set-up: the folder under which the books of all jobs go. It is
 // the one of them in which the destination lies. A job that names a place of its own has the folder above it.
 std::string finalize_path_above(cstr capture_path, cstr destination);
-// What a queued job needs and cannot find: its captures, its finalize path or the home. Else empty, also for
-// a job whose deletion has begun.
-std::string finalize_missing_path(cstr jobid);
 // Whether a folder is such a finalize path or lies above one: whoever empties it takes the books of other
 // jobs.
 bool finalize_holds_all_books(cstr capture_path, cstr folder);

@@ -6,6 +6,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "finalize/destination.h"
+#include "finalize/finalize_path.h"
 #include "finalize/run.h"
 #include "image/whole_file.h"
 
@@ -21,18 +22,6 @@ namespace fs = std::filesystem;
 
 bool is_same(const struct stat &a, const struct stat &b) {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
-}
-
-// Where the file system of a folder is mounted.
-std::string mount_point_of(cstr folder) {
-    fs::path place = fs::path(finalize_real_folder(folder)).parent_path();
-    struct stat status {
-    }, above{};
-    if (tvk_stat(place.string(), status) == 0)
-        while (place.has_relative_path() && tvk_stat(place.parent_path().string(), above) == 0
-               && above.st_dev == status.st_dev)
-            place = place.parent_path();
-    return place.string();
 }
 
 // Two paths that differ in case only are two files where every folder lists both spellings. The numbers of
@@ -54,10 +43,11 @@ bool is_one_file_by_case(fs::path a, fs::path b) {
 // mounted would come to lie on the local disk.
 void run::open_destination() {
     const std::string &folder = *head_.image_path;
-    const std::string finalize_path = finalize_path_above(capture_path_, folder);
-    for (const std::string &needed : {finalize_path, resumes_ ? folder : ""})
-        if (!needed.empty() && !tvk_exists(needed))
-            log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", needed.c_str());
+    std::string missing = finalize_missing_place(capture_path_, finalize_output_folders(ticket_));
+    if (missing.empty() && resumes_ && !tvk_exists(folder))
+        missing = folder;
+    if (!missing.empty())
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", missing.c_str());
     check_answer();
     if (!make_folder(folder)) // the statement that needs it fails
         return;
@@ -69,15 +59,12 @@ void run::open_destination() {
     struct stat status {};
     ::fstat(destination_.get(), &status);
     // Not the number of the device, which changes when a share is mounted again.
-    const std::string mount_point = mount_point_of(folder),
-                      identity = std::to_string(status.st_ino) + ' ' + mount_point;
+    const std::string number = std::to_string(status.st_ino);
     if (!resumes_) {
-        ticket_.image_folder = identity;
+        ticket_.image_folder = number;
         return sync_folder(folder); // else it could be missing after a power cut
     }
-    if (!ticket_.image_folder.ends_with(' ' + mount_point))
-        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: not mounted any more >%s<", folder.c_str());
-    is_renumbered_ = identity != ticket_.image_folder;
+    is_renumbered_ = !(ticket_.image_folder + ' ').starts_with(number + ' '); // older versions add a path
 }
 
 void run::check_destination() const {

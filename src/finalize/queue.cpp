@@ -7,8 +7,8 @@
 #include "base/process/aside.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
-#include "finalize/destination.h"
 #include "finalize/exec.h"
+#include "finalize/finalize_path.h"
 
 #include <algorithm>
 #include <climits>

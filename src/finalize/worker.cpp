@@ -4,8 +4,8 @@
 #include "base/core/log.h"
 #include "base/process/aside.h"
 #include "finalize/create.h"
-#include "finalize/destination.h"
 #include "finalize/exec.h"
+#include "finalize/finalize_path.h"
 
 #include <atomic>
 #include <mutex>

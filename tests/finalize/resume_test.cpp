@@ -1,7 +1,6 @@
 // What a run makes of the work of an earlier one that was killed.
 #include "cfg/ktl_cfg.h"
 #include "test-finalize/command_run.h"
-#include "test-share/share.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -259,27 +258,6 @@ TEST_F(Resume, AWorkstationThatWasAsleepSparesWhatAnotherHasMade) {
         EXPECT_EQ(output("1"), "whole\n");
         fs::remove(host);
     }
-}
-
-// A folder of the same name, with the same files, may lie on this computer.
-TEST_F(Resume, ARunDoesNotGoOnBesideTheShareOnWhichItBegan) {
-    const share disk;
-    fs::create_directories(disk / "out");
-    fs::remove_all(job.out);
-    fs::create_directory_symlink(disk / "out", job.out);
-    write(
-        R"(start "file-list" text_file "OUT/1" "1" text_file "OUT/2" "2" abort_lock delete_dir "CAP/images")");
-    ASSERT_TRUE(killed_after(2));
-    ASSERT_THAT(names_in(job.destination), ElementsAre("1"));
-
-    fs::remove(job.out);
-    fs::copy(disk / "out", job.out, fs::copy_options::recursive);
-    EXPECT_EQ(run(), FINALIZE_ERR_NO_DESTINATION);
-    EXPECT_TRUE(fs::exists(job.image_of(1)));
-    fs::remove_all(job.out);
-    fs::create_directory_symlink(disk / "out", job.out);
-    EXPECT_EQ(run(), 0);
-    EXPECT_THAT(names_in(job.destination), ElementsAre("1", "2"));
 }
 
 TEST_F(Resume, WhatABrokenCopyLeftGoesWhenItsOutputIsWrittenAgain) {

@@ -11,6 +11,7 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "finalize/destination.h"
+#include "finalize/finalize_path.h"
 #include "finalize/job_script.h"
 #include "finalize/removal_list.h"
 #include "finalize/status.h"
@@ -148,13 +149,30 @@ int delete_trace_file(const parent_t &parent, const std::string &file, const std
                                                     file));
 }
 
-// `path` is empty unless it is missing. Without its disk or share the books would go into a folder of the
-// same name on this computer.
-int check_finalize_path(const parent_t &parent, const std::string &path) {
-    if (path.empty())
+// Without an answer of the server the operator knows already.
+int make_folder(const parent_t &parent, const std::string &path, const std::string &error) {
+    const auto result = ask_server(parent, path, [=] { return cre_dir(nullptr, path); });
+    return !result ? FINALIZE_REQUEST_CANCELLED : *result != 0 ? refuse(parent, error) : FINALIZE_REQUEST_OK;
+}
+
+int make_image_folder(const parent_t &parent, const std::string &path) {
+    return make_folder(
+        parent, path,
+        lingo_sym_get_str({{"IMAGE_PATH", path}}, "finalize", "Error create image path %IMAGE_PATH%"));
+}
+
+// Whether the place of the last of these folders is there. Without its disk or share the books would go into
+// a folder of the same name on this computer.
+int check_place(const parent_t &parent, const std::string &capture_path,
+                const std::vector<std::string> &folders) {
+    const auto missing =
+        ask_server(parent, folders.back(), [=] { return finalize_missing_place(capture_path, folders); });
+    if (!missing)
+        return FINALIZE_REQUEST_CANCELLED;
+    if (missing->empty())
         return FINALIZE_REQUEST_OK;
     std::string question =
-        lingo_sym_get_str({{"PATH", path}}, "finalize",
+        lingo_sym_get_str({{"PATH", *missing}}, "finalize",
                           "The finalize path %PATH% is missing. Is its disk or network share connected?");
     switch (tvk_status_ask(parent.get(), icon_get("dlg_warning"), question,
                            {{lingo_get_string("finalize", "Create it"), CREATE},
@@ -162,11 +180,22 @@ int check_finalize_path(const parent_t &parent, const std::string &path) {
                             {lingo_get_string("finalize", "Cancel"), CANCEL}},
                            CANCEL)) {
     case CREATE:
-        return FINALIZE_REQUEST_OK;
+        finalize_forget_mounts(folders.back());
+        return make_image_folder(parent, *missing);
     case EDIT:
         return FINALIZE_REQUEST_EDIT;
     }
     return FINALIZE_REQUEST_CANCELLED;
+}
+
+int check_places(const parent_t &parent, const finalize_ticket_t &ticket) {
+    std::vector<std::string> asked;
+    for (const std::string &folder : finalize_output_folders(ticket)) {
+        asked.push_back(folder);
+        if (int result = check_place(parent, ticket.capture_path, asked))
+            return result;
+    }
+    return FINALIZE_REQUEST_OK;
 }
 
 std::string names_of(const std::vector<finalize_ticket_t> &jobs) {
@@ -280,19 +309,13 @@ int check_text_folder(const parent_t &parent, const std::string &texts, const st
     return FINALIZE_REQUEST_OK;
 }
 
-// Without an answer of the server the operator knows already.
-int make_folder(const parent_t &parent, const std::string &path, const std::string &error) {
-    const auto result = ask_server(parent, path, [=] { return cre_dir(nullptr, path); });
-    return !result ? FINALIZE_REQUEST_CANCELLED : *result != 0 ? refuse(parent, error) : FINALIZE_REQUEST_OK;
-}
-
 int check_folders(const parent_t &parent, const finalize_outputs_t &outputs, finalize_ticket_t &ticket) {
     const std::string &images = *outputs.image_path, &trace = outputs.trace_path, &texts = outputs.text_path;
+    if (int result = check_places(parent, ticket))
+        return result;
     if (int result = finalize_check_helper(parent.get(), images, ticket))
         return result;
-    if (int result = make_folder(
-            parent, images,
-            lingo_sym_get_str({{"IMAGE_PATH", images}}, "finalize", "Error create image path %IMAGE_PATH%")))
+    if (int result = make_image_folder(parent, images))
         return result;
     if (int result = trace.empty() ? FINALIZE_REQUEST_OK
                                    : make_folder(parent, trace,
@@ -353,18 +376,16 @@ int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
 // A server that does not answer is no reason to refuse the job, which then waits in the queue.
 // Without a question only for a job that is kept: its pages are not lost in a folder that a disk or share
 // hides once it is connected. A run does not make the path.
-void make_finalize_path(const finalize_ticket_t &ticket) {
-    std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(ticket.capture_path);
-    std::optional<finalize_outputs_t> outputs =
-        job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt;
-    if (!outputs || cstr(outputs->image_path).empty())
-        return;
-    const auto result =
-        ktl::ask_beside_main_loop([capture = ticket.capture_path, images = *outputs->image_path] {
-            return cre_dir(nullptr, finalize_path_above(capture, images));
+void make_finalize_paths(const finalize_ticket_t &ticket) {
+    const auto are_made =
+        ktl::ask_beside_main_loop([capture = ticket.capture_path, folders = finalize_output_folders(ticket)] {
+            return std::ranges::all_of(folders, [&](const std::string &folder) {
+                return !finalize_missing_mount(folder).empty()
+                       || cre_dir(nullptr, finalize_path_above(capture, folder)) == 0;
+            });
         });
-    if (result != 0)
-        LogPrint(1, "_tvk_finalize_job: ERROR create the path of >%s<\n", outputs->image_path->c_str());
+    if (!are_made.value_or(false))
+        LogPrint(1, "_tvk_finalize_job: ERROR create the finalize path\n");
 }
 
 // `lock` is that of the job, which nobody can then have opened or renamed since the operator agreed.
@@ -422,7 +443,7 @@ int request(const parent_t &parent, held_job job, finalize_ticket_t ticket, bool
         return submit(parent, ticket, std::move(job.lock));
     if (debug || ticket.merge || global_prop.no_ask) {
         if (ticket.delete_job == FINALIZE_KEEP_JOB)
-            make_finalize_path(ticket);
+            make_finalize_paths(ticket);
     } else if (int result = check_job(parent, ticket)) {
         return result;
     }
@@ -601,12 +622,5 @@ int tvk_delete_jobs(GtkWidget *parent, const std::vector<std::string> &ktl_jobs)
 }
 
 int finalize_check_helper(GtkWidget *parent, cstr path, finalize_ticket_t &ticket) {
-    const parent_t asking(parent);
-    const auto missing = ask_server(asking, path.str(), [capture = ticket.capture_path, folder = path.str()] {
-        const std::string above = finalize_path_above(capture, folder);
-        return tvk_exists(above) ? "" : above;
-    });
-    if (int result = missing ? check_finalize_path(asking, *missing) : FINALIZE_REQUEST_CANCELLED)
-        return result;
-    return check_folder(asking, path, true, ticket);
+    return check_folder(parent_t(parent), path, true, ticket);
 }

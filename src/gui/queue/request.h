@@ -33,6 +33,6 @@ int tvk_delete_job(GtkWidget *parent, cstr ktl_job);
 int tvk_delete_jobs(GtkWidget *parent, const std::vector<std::string> &ktl_jobs);
 int tvk_delete_job2(GtkWidget *parent, cstr ktl_job);
 
-// Asks what is to become of the folder for a job's images when it holds files, when another job writes there
-// too, or when its disk seems to be missing. Notes the answer in the ticket.
+// Asks what is to become of the folder for a job's images when it holds files, or when another job writes
+// there too. Notes the answer in the ticket.
 int finalize_check_helper(GtkWidget *parent, cstr path, finalize_ticket_t &ticket);

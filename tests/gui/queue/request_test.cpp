@@ -117,6 +117,30 @@ TEST_F(Request, AMissingFinalizePathIsMadeOnlyWithAYesOrForAJobThatStays) {
     EXPECT_TRUE(fs::exists(job.destination));
 }
 
+// There is still a folder then.
+TEST_F(Request, WhereAShareWasMountedABookGoesOnlyWithAYes) {
+    share server;
+    job.definition.image_path = server / "book";
+    job.save();
+    EXPECT_EQ(finalize(), 0);
+    take_ticket();
+    server.unmount();
+    expect_answers("The finalize path " + server.path() + " is missing.", {"Create it", "Edit", "Cancel"});
+    EXPECT_EQ(finalize(), 6);
+    global_prop.no_ask = 1;
+    EXPECT_EQ(finalize(), 0) << "it waits in the queue";
+    take_ticket();
+    EXPECT_TRUE(fs::is_empty(server.path()));
+
+    global_prop.no_ask = 0;
+    answer("TvkAsk", "Is its disk or network share connected?", "Create it");
+    for (int requests = 0; requests < 2; requests++) { // and no question about the second
+        EXPECT_EQ(finalize(), 0);
+        EXPECT_TRUE(take_ticket());
+    }
+    EXPECT_TRUE(fs::exists(server / "book"));
+}
+
 TEST_F(Request, AServerThatWakesUpSlowlyIsWaitedForAsLongAsTheOperatorLikes) {
     const share disk;
     for (const std::string &folder : {job.destination, disk / "books/book"}) { // the first for its texts

@@ -26,12 +26,16 @@ bool is_mounted(const std::string &path) {
 } // namespace
 
 share::share(const std::string &folder, const std::vector<std::string> &options)
-    : folder_(folder.empty() ? place_ / "server" : folder), path_(place_ / "share") {
+    : folder_(folder.empty() ? place_ / "server" : folder), path_(place_ / "share"), options_(options) {
     std::filesystem::create_directories(folder_);
     std::filesystem::create_directories(path_);
     behave("");
+    mount();
+}
+
+void share::mount() {
     std::vector<std::string> args = {KTL_BIN_DIR "/test-share-fs"};
-    args.insert(args.end(), options.begin(), options.end());
+    args.insert(args.end(), options_.begin(), options_.end());
     args.insert(args.end(), {folder_, path_});
     std::vector<char *> words;
     for (std::string &arg : args)

@@ -27,12 +27,16 @@ public:
 
     // From now on, for all mounts of the folder: any words of share_fs.cpp, such as "hang". "" behaves well.
     void behave(const std::string &words) const { write_file(folder_ + ".mode", words); }
-    // Also for those who have files open there, as when a cable is pulled for good.
+    // Also for those who have files open there, as when a cable is pulled for good. An empty folder of this
+    // machine is left in its place.
     void unmount();
+    // Again.
+    void mount();
 
 private:
     const temp_dir place_{"/dev/shm"};
     const std::string folder_, path_;
+    const std::vector<std::string> options_;
     pid_t server_ = 0;
 };
 

@@ -1,0 +1,109 @@
+// Jobs whose disk or server is mounted right at the place to which they deliver.
+#include "base/core/host.h"
+#include "finalize/create.h"
+#include "finalize/exec.h"
+#include "finalize/finalize_path.h"
+#include "test-env/environment.h"
+#include "test-finalize/scanned_job.h"
+#include "test-share/share.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+
+namespace {
+
+using namespace ktl::test;
+namespace fs = std::filesystem;
+
+struct FinalizePath : testing::Test {
+    environment env;
+    temp_dir root{"/dev/shm"};
+    scanned_job job{root.path(), 3};
+    int outcome = 0;
+
+    int finalize(const finalize_ticket_t &ticket = {}) {
+        job.enqueue(ticket);
+        const int result = finalize_create_job_file(job.id);
+        return result ? result : finalize_exec_job_file(job.id, outcome);
+    }
+    std::string missing() const { return finalize_missing_path(job.id); }
+};
+
+TEST_F(FinalizePath, AServerThatIsOffIsMissingWhateverItsPlaceIs) {
+    const struct {
+        const char *what;
+        std::function<void(const std::string &place)> deliver_to;
+    } cases[] = {{"images", [&](auto &place) { job.definition.image_path = place + "/books/book"; }},
+                 {"texts", [&](auto &place) { job.definition.text_files = {.on = true, .path = place}; }},
+                 {"trace log", [&](auto &place) { job.definition.trace_log = {.on = true, .path = place}; }}};
+    const job_definition_t plain = job.definition;
+    for (const auto &[what, deliver_to] : cases) {
+        SCOPED_TRACE(what);
+        share server;
+        fs::create_directory(server / "books");
+        job.definition = plain;
+        deliver_to(server.path());
+        job.save();
+        ASSERT_EQ(finalize(), 0);
+        EXPECT_EQ(missing(), "");
+        const file_tree delivered = read_tree(server.folder());
+        EXPECT_FALSE(delivered.empty());
+
+        server.unmount();
+        fs::create_directory(server / "books"); // as "Create it" may have left it one day
+        EXPECT_EQ(missing(), server.path());
+        EXPECT_EQ(finalize({.delete_job = FINALIZE_THEN_DELETE}), FINALIZE_ERR_NO_DESTINATION);
+        EXPECT_TRUE(read_tree(server.path()).empty());
+        EXPECT_TRUE(fs::exists(job.image_of(1)));
+        server.mount();
+        EXPECT_EQ(finalize(), 0);
+        EXPECT_EQ(read_tree(server.folder()).size(), delivered.size());
+
+        server.unmount();
+        finalize_forget_mounts(server / "books");
+        EXPECT_EQ(missing(), "") << "the operator wants it so";
+    }
+}
+
+TEST_F(FinalizePath, AJobIsPausedHereAndGoesOnWhereThePathIsAPlainFolder) {
+    share server;
+    job.definition.image_path = server / "book";
+    job.save();
+    job.enqueue();
+    ASSERT_EQ(finalize_create_job_file(job.id), 0);
+    ASSERT_EQ(finalize_exec_job_file(job.id, outcome,
+                                     [](int, int page) { return page == 1 ? FINALIZE_PAUSED : 0; }),
+              FINALIZE_PAUSED);
+    server.unmount();
+    EXPECT_EQ(finalize_exec_job_file(job.id, outcome), FINALIZE_ERR_NO_DESTINATION);
+    // The server's own disk, on the server.
+    fs::copy(server.folder(), server.path(), fs::copy_options::recursive);
+    const std::string notes = KTL_ENV->path_finalize_jobs + "/mounts-";
+    fs::rename(notes + ktl::host_name(), notes + "another-host");
+    EXPECT_EQ(finalize_exec_job_file(job.id, outcome), 0) << read_file(job.in_capture("log/exec.log"));
+}
+
+TEST_F(FinalizePath, AFolderThatIsBoundToAnotherIsAMountToo) {
+    const pid_t program = ::fork();
+    if (program == 0) {
+        if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+            ::_exit(2);
+        fs::create_directory(root / "disk");
+        fs::create_directory(job.out);
+        const bool is_bound =
+            ::mount((root / "disk").c_str(), job.out.c_str(), nullptr, MS_BIND, nullptr) == 0
+            && finalize() == 0 && missing().empty();
+        ::umount2(job.out.c_str(), MNT_DETACH);
+        ::_exit(is_bound && missing() == job.out ? 0 : 1);
+    }
+    int status = 0;
+    ::waitpid(program, &status, 0);
+    if (WEXITSTATUS(status) == 2)
+        GTEST_SKIP() << "only the superuser binds folders";
+    EXPECT_EQ(status, 0);
+}
+
+} // namespace
