@@ -5,6 +5,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/process/child.h"
 #include "base/text/tvk_text.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
@@ -14,7 +15,6 @@
 #include "finalize/ticket.h"
 #include "job/job_files.h"
 
-#include <csignal>
 #include <fstream>
 #include <iterator>
 #include <sys/sysmacros.h>
@@ -32,7 +32,7 @@ bool keeps_files(const statement_t &statement) {
            || (statement.id == KEY_CALL && statement.call.withext.empty());
 }
 
-// Names the start of a computer, and the process groups that scripts have left behind them since.
+// Names the start of a computer, and the sessions in which scripts have left something running since.
 std::string left_running_path(cstr capture_path) {
     return gen_path({capture_path, "log", "left-running"});
 }
@@ -328,19 +328,19 @@ void run::abort_lock() {
 }
 
 bool run::scripts_run() {
-    std::erase_if(left_running_, [](int group) { return ::kill(-group, 0) != 0 && errno == ESRCH; });
+    std::erase_if(left_running_, [](int session) { return !is_left_running(session); });
     return !left_running_.empty();
 }
 
 // The next run of the job has to wait for it too, whether it resumes this one or begins anew.
-void run::note_left_running(int group) {
-    left_running_.push_back(group);
+void run::note_left_running(int session) {
+    left_running_.push_back(session);
     if (!scripts_run())
         return;
-    std::string groups = boot_id();
+    std::string sessions = boot_id();
     for (int left : left_running_)
-        groups += ' ' + std::to_string(left);
-    if (tvk_copy_mem_to_file(groups, left_running_path(capture_path_), COPY_LAZY) != 0)
+        sessions += ' ' + std::to_string(left);
+    if (tvk_copy_mem_to_file(sessions, left_running_path(capture_path_), COPY_LAZY) != 0)
         log_.line("WARNING: write >%s<", left_running_path(capture_path_).c_str());
 }
 
@@ -359,7 +359,7 @@ bool run::await_scripts(std::chrono::seconds longest) {
         test_stop();
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
-    tvk_unlink(left_running_path(capture_path_)); // or another program could be taken for it one day
+    tvk_unlink(left_running_path(capture_path_));
     return true;
 }
 

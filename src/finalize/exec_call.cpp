@@ -144,7 +144,7 @@ void run::call(callpar_t call) {
 
 // Puts copies of the page's files in place of them into the command.
 void run::lend_page(callpar_t &call) {
-    for (page_file kind : {page_file::image, page_file::special}) {
+    for (page_file kind : {page_file::image, page_file::preview, page_file::thumbnail, page_file::special}) {
         const std::string image = page_path(capture_path_, kind, srcid_);
         std::string copy;
         for (std::string *text : {&call.prg, &call.parameter, &call.parfilecontent})

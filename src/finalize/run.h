@@ -49,7 +49,7 @@ private:
     void set_page(const std::string &id);
     void abort_lock();
     bool scripts_run();
-    void note_left_running(int group);
+    void note_left_running(int session);
     void read_left_running();
     bool await_scripts(std::chrono::seconds longest);
     bool uploads_later() const;
@@ -144,7 +144,7 @@ private:
     int image_pos_ = 0;
     std::string srcid_;             // the page that the statements are about
     std::list<work_folder> lent_;   // copies of that page
-    std::vector<int> left_running_; // process groups that scripts have left behind them
+    std::vector<int> left_running_; // sessions in which scripts have left something running
     std::string output_;            // of the last outside program
     std::pair<std::optional<conversion_t>, std::string> last_conversion_; // of the last program, and its file
     int errors_ = 0;

@@ -121,7 +121,7 @@ ktl::child_result run_image_program(arguments &args, std::string &messages) {
         (from == ktl::child_stream::output ? output : error) += bytes;
     };
     ktl::child_result result = ktl::run_child(args, collect);
-    if (result.error == ENOENT && args[0] == "magick") { // its name up to version 6
+    if (result.error && args[0] == "magick") { // its name up to version 6
         args[0] = "convert";
         result = ktl::run_child(args, collect);
     }

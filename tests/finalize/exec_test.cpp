@@ -171,14 +171,16 @@ TEST_F(Exec, ScriptsAndOwnFormatsThatWorkInPlaceSpareThePages) {
     EXPECT_EQ(run(R"(start "file-list" srcid "0000/0000"
         call 0 0 "OUT/a" "sh -c 'echo shrunk >CAP/images/0000/0000; cat CAP/images/0000/0000 >OUT/a'"
         callpf 0 0 "OUT/b" "sh ROOT/par" "ROOT/par" "mv CAP/images/0000/0000 'OUT/b'"
+        call 0 0 "OUT/p" "mv CAP/previews/0000/0000 OUT/p"
         call 0 0 "OUT/c" "ktl-copy CAP/images/0000/0000 OUT/c"
         finalize_batch "images" "d" 1 srcid "null")",
                   "batch_file \"" + root / "batch" + "\""),
               0)
         << log();
     EXPECT_EQ(read_tree(job.destination),
-              (file_tree{{"a", "shrunk\n"}, {"b", page}, {"c", page}, {"d", "shrunk\n"}}));
+              (file_tree{{"a", "shrunk\n"}, {"b", page}, {"c", page}, {"d", "shrunk\n"}, {"p", page}}));
     EXPECT_EQ(read_file(job.image_of(1)), page);
+    EXPECT_EQ(read_file(job.in_capture("previews/0000/0000")), page);
 }
 
 TEST_F(Exec, AJoinedPdfHasAllPagesThatWentIn) {
@@ -229,7 +231,7 @@ TEST_F(Exec, ADamagedOutputIsFoundAtTheEndAndMadeAnew) {
 
 TEST_F(Exec, WhatAScriptHasLeftRunningEndsBeforeTheCapturesGo) {
     scanned_job book(root / "late", 2);
-    write_file(root / "batch", "(sleep 1; echo cut >\"$2\") &");
+    write_file(root / "batch", R"(timeout 9 sh -c 'sleep 1; echo now; echo cut >"$0"' "$2" &)");
     book.definition.finalize_batch = root / "batch";
     book.use_formats({"image"});
     book.enqueue({.delete_job = FINALIZE_THEN_DELETE});

@@ -18,25 +18,24 @@ namespace ktl {
 namespace {
 
 // Each call begins with a line that holds its mark. Nobody else may read the environment of some programs, so
-// the call's own group ends too. A program that was killed may have been about to start something, hence the
-// further looks.
+// what belongs to the call's session ends too. A program that was killed may have been about to start
+// something, hence the further looks.
 constexpr const char *script = R"(
 cd /proc
 unset mark # a variable that comes from outside goes to each program, also to the search for it
 signal() {
-  found=$(grep -lsF "$mark" [0-9]*/environ)
+  found=$(grep -lsE "$mark|\) [^XZ]( [0-9]+){2} $session " [0-9]*/environ [0-9]*/stat)
   for file in $found; do kill -s "$1" "${file%/*}"; done
   [ "$found" ]
 }
 while read -r mark; do
-  read -r order group
+  read -r order session
   [ "$order" = call ] && read -r order
   [ "$order" = go ] && continue
   if [ "$order" ]; then
     signal TERM
     for tenth in $(seq 20); do signal 0 || break; sleep 0.1; done
   fi
-  [ "$group" ] && kill -s KILL -- "-$group"
   for tenth in $(seq 20); do signal KILL || [ ! "$order" ] || exit; sleep 0.1; done
   exit
 done

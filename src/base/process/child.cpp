@@ -1,12 +1,17 @@
 #include "base/process/child.h"
 
+#include "base/core/ascii.h"
 #include "base/core/file_io.h"
+#include "base/files/dir.h"
 #include "base/process/call_guard.h"
 #include "base/process/spawn.h"
+#include "base/process/tvk_execute.h"
+#include "base/text/tvk_text.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/wait.h>
@@ -47,6 +52,14 @@ void drain(unique_fd &pipe, child_stream from,
     }
 }
 
+// Whoever still holds the pipe would die at the next line that it prints when nobody reads it. This program
+// may end before.
+bool leave_open(const unique_fd &pipe) {
+    const unique_fd silence(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+    return silence && ::fcntl(pipe.get(), F_SETFL, 0) == 0
+           && tvk_execute({"cat"}, {}, {pipe.get(), silence.get(), silence.get()}) == 0;
+}
+
 // Ends with all that it has started, whatever way the caller leaves.
 class child_process {
 public:
@@ -68,15 +81,14 @@ public:
         wait();
     }
     int fd() const { return fd_.get(); }
-    pid_t group() const { return pid_; }
+    pid_t session() const { return pid_; }
     void end() { guard_.end(); }
+    void let_go() { guard_.let_go(); }
     int wait() {
         int status = 0;
         while (pid_ > 0 && ::waitpid(pid_, &status, 0) < 0 && errno == EINTR) {
         }
         pid_ = -1;
-        if (status == 0)
-            guard_.let_go();
         return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     }
 
@@ -127,11 +139,33 @@ child_result run_child(const std::vector<std::string> &args,
             result.stopped = true;
         }
     }
-    const pid_t group = child.group();
+    const pid_t session = child.session();
     result.status = child.wait();
-    if (result.ok() && ::kill(-group, 0) == 0)
-        result.left_running = group;
+    for (const unique_fd *pipe : {&output.read, &error.read})
+        if (result.ok() && *pipe && !leave_open(*pipe))
+            result.error = errno;
+    if (!result.ok())
+        return result;
+    child.let_go();
+    if (is_left_running(session))
+        result.left_running = session;
     return result;
+}
+
+bool is_left_running(int session) {
+    if (::getsid(session) >= 0) // another program has the number, which is given away only after their end
+        return false;
+    for (int look = 0; look < 2; look++) // during the first, one may have handed over to the next
+        for (const std::string &pid : dir_list("/proc").value_or(std::vector<std::string>())) {
+            if (!is_digit(pid[0]) || ::getsid(std::atoi(pid.c_str())) != session)
+                continue;
+            // Some machines never collect those that have ended.
+            constexpr const char *ended = "State:\tZ";
+            if (tvk_read_file_to_mem("/proc/" + pid + "/status").value_or(ended).find(ended)
+                == std::string::npos)
+                return true;
+        }
+    return false;
 }
 
 void keep_last_lines(std::string &printed, std::string_view bytes) {

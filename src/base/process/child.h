@@ -16,7 +16,7 @@ struct child_result {
     int error = 0;        // errno of a program that could not be started, else 0
     int status = -1;      // exit status, or 128 plus the signal that ended it
     bool stopped = false; // ended because the stop flag was raised
-    int left_running = 0; // the process group of what a successful program has left, else 0
+    int left_running = 0; // the session in which a successful program has left something running, else 0
 
     bool ok() const { return error == 0 && !stopped && status == 0; }
 };
@@ -27,10 +27,14 @@ struct child_result {
 // is read and dropped, so a talkative program never blocks. Its input is empty. When `stop` is raised the
 // program and what it started get SIGTERM, and SIGKILL if it still runs two seconds later. The same ends what
 // is left of a program that failed, or when this one is killed; what a successful one has left running goes
-// on. The program has always been waited for when the call returns.
+// on, and may print. The program has always been waited for when the call returns.
 child_result run_child(const std::vector<std::string> &args,
                        const std::function<void(std::string_view bytes, child_stream from)> &on_output = {},
                        const stop_flag *stop = nullptr, const std::vector<std::string> &variables = {});
+
+// Whether that session still has a program that runs. One with a session of its own, such as a daemon, is on
+// its own.
+bool is_left_running(int session);
 
 // For `on_output`: adds to what a program has printed. Of very much, the last lines are kept.
 void keep_last_lines(std::string &printed, std::string_view bytes);

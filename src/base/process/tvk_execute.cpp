@@ -9,10 +9,13 @@
 #include <thread>
 #include <unistd.h>
 
-int tvk_execute(const std::vector<std::string> &argv, std::function<void()> failed) {
-    pid_t pid = ktl::spawn_program(argv);
-    if (pid < 0)
+int tvk_execute(const std::vector<std::string> &argv, std::function<void()> failed,
+                std::array<int, 3> streams) {
+    pid_t pid = ktl::spawn_program(argv, streams);
+    if (pid < 0) {
+        errno = -pid;
         return -1;
+    }
     // Somebody has to take the exit status, or the ended program stays in the process table.
     std::thread([pid, failed = std::move(failed)] {
         int status = 0;

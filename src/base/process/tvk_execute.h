@@ -3,14 +3,16 @@
 
 #include "base/core/cstr.h"
 
+#include <array>
 #include <functional>
 #include <string>
 #include <sys/types.h>
 #include <vector>
 
-// Detached, argv[0] looked up in PATH. 0 when it was started, else -1. `failed` is called on a thread of its
-// own when the program ends with another exit status than 0.
-int tvk_execute(const std::vector<std::string> &argv, std::function<void()> failed = {});
+// Detached, argv[0] looked up in PATH. 0 when it was started, else -1 with errno set. `failed` is called on a
+// thread of its own when the program ends with another exit status than 0.
+int tvk_execute(const std::vector<std::string> &argv, std::function<void()> failed = {},
+                std::array<int, 3> streams = {0, 1, 2});
 // A child of the caller, which has to wait for it, from the exact path argv[0]. Its process id, or -1 when it
 // cannot be started.
 pid_t tvk_execute_wait(const std::vector<std::string> &argv);

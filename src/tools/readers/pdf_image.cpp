@@ -2,7 +2,6 @@
 
 #include "base/process/child.h"
 
-#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -14,7 +13,7 @@ namespace {
 ktl::child_result run_extractor(std::vector<std::string> args,
                                 const std::function<void(std::string_view, ktl::child_stream)> &on_output) {
     auto result = ktl::run_child(args, on_output);
-    if (result.error != ENOENT)
+    if (!result.error)
         return result;
     std::error_code none;
     args[0] = std::filesystem::read_symlink("/proc/self/exe", none).parent_path() / args[0];

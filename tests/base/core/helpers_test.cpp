@@ -81,23 +81,24 @@ TEST(Child, CannotAskOnTheTerminal) {
     ::close(terminal);
 }
 
-// What a call leaves running: deaf to SIGTERM, and in a session of its own.
+// What a call leaves running: deaf to SIGTERM, and as a rule in a session of its own.
 class LeftRunning : public testing::Test {
 protected:
     ~LeftRunning() {
         if (runs())
             ::kill(pid(), SIGKILL);
     }
-    pid_t pid() const { return std::stoi(written_file(file_)); }
+    pid_t pid() const { return std::atoi(written_file(file_).c_str()); }
     bool runs() const { // an ended one that nobody has waited for has no program
-        return std::filesystem::exists("/proc/" + std::to_string(pid()) + "/exe");
+        return std::filesystem::exists(file_)
+               && std::filesystem::exists("/proc/" + std::to_string(pid()) + "/exe");
     }
 
     const temp_dir dir_;
     const std::string file_ = dir_ / "pid";
-    std::vector<std::string> call(const std::string &end) const {
+    std::vector<std::string> call(const std::string &end, const std::string &starter = "setsid") const {
         return {"sh", "-c",
-                "setsid sh -c 'trap \"\" TERM; echo $$ >" + file_
+                starter + " sh -c 'trap \"\" TERM; echo $$ >" + file_
                     + "; while :; do sleep 0.1; done' & until test -s " + file_ + "; do sleep 0.01; done; "
                     + end};
     }
@@ -111,8 +112,46 @@ TEST_F(LeftRunning, GoesOnAfterACallThatEndedWell) {
 
 TEST_F(LeftRunning, EndsWithACallThatFailed) {
     EXPECT_TRUE(run_child({"true"}).ok()); // what guards it is used again
-    EXPECT_EQ(run_child(call("exit 3")).status, 3);
-    EXPECT_FALSE(runs());
+    for (const char *starter :
+         {"setsid", "timeout 100 env -i"}) { // the second takes the mark of the call away
+        EXPECT_EQ(run_child(call("exit 3", starter)).status, 3);
+        EXPECT_FALSE(runs()) << starter;
+        std::filesystem::remove(file_);
+    }
+}
+
+TEST_F(LeftRunning, MayPrintAlsoWhenThisProgramHasEnded) {
+    const pid_t program = ::fork();
+    if (program == 0)
+        ::_exit(run_child({"sh", "-c",
+                           "{ tail --pid=$PPID -f /dev/null; echo a; sleep 0.2; echo b; echo c >&2; echo d >"
+                               + file_ + "; } &"})
+                    .status);
+    int status = -1;
+    ::waitpid(program, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(written_file(file_), "d\n");
+}
+
+TEST_F(LeftRunning, IsToldUntilItsEndUnlessItHasASessionOfItsOwn) {
+    const std::pair<const char *, bool> cases[] = {
+        {"timeout 100", true},
+        {"setsid", false},
+        {"sh -c 'true & exec setsid \"$@\"' sh", false}, // which never collects the first
+    };
+    for (const auto &[starter, is_told] : cases) {
+        SCOPED_TRACE(starter);
+        const child_result result = run_child(call("exit 0", starter));
+        ASSERT_TRUE(result.ok() && runs());
+        auto is_left = [&] { return result.left_running && is_left_running(result.left_running); };
+        if (is_told) {
+            EXPECT_TRUE(is_left());
+            ::kill(pid(), SIGKILL);
+        }
+        EXPECT_TRUE(wait_until([&] { return !is_left(); }));
+        ::kill(pid(), SIGKILL);
+        std::filesystem::remove(file_);
+    }
 }
 
 TEST_F(LeftRunning, EndsWithACallThatIsStopped) {

@@ -77,6 +77,18 @@ TEST(folpdf, writes_to_standard_output) {
     EXPECT_EQ(draw_pdf(job / "copy.pdf").size(), 1);
 }
 
+TEST(folpdf, reads_a_pdf_page_whatever_the_search_path_holds) {
+    folpdf_job job;
+    job.add("1", write_jpeg);
+    const std::string pdf = job / "page.pdf", path = "PATH=" + job.path() + ":/usr/bin:/bin";
+    ASSERT_EQ(run_tool({"folpdf", "-outfile", pdf, job / "images/1"}).status, 0);
+    write_file(job / "ktl-pdfimages", ""); // is not allowed to run, like all in a folder that is closed
+    const tool_result result =
+        run_tool({"/usr/bin/env", path, KTL_BIN_DIR "/folpdf", "-outfile", job / "copy.pdf", pdf});
+    EXPECT_EQ(result.status, 0) << result.output;
+    EXPECT_EQ(draw_pdf(job / "copy.pdf").size(), 1);
+}
+
 TEST(folpdf, takes_page_sizes_from_the_resolution) {
     folpdf_job job;
     job.add("jpeg", write_jpeg, {.width = 600, .height = 300, .dpi = 600});
