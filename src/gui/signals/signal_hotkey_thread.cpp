@@ -69,23 +69,22 @@ bool may_wait_for_scan(std::string_view signal) {
 // Shared by every statement that the main loop still has to run, or is running.
 const auto handed_over = std::make_shared<char>();
 
-// A stopped scan takes a while to end, and would refuse a catch section that switches the replace mode off.
-// Such statements wait here, on the main thread, and those of later programs behind them.
-void run_in_turn(std::function<void()> statement, bool after_scan) {
-    static std::deque<std::function<void()>> waiting;
-    if (waiting.empty() && !after_scan)
-        return statement();
+// A running scan would refuse a statement: one that is just being stopped, before a catch section, or one
+// that has begun since the program looked. Such statements wait here, on the main thread, and those of later
+// programs behind them. They are told whether they had to.
+void run_in_turn(std::function<void(bool waited)> statement) {
+    static std::deque<std::function<void(bool)>> waiting;
+    if (waiting.empty() && !scan_runs())
+        return statement(false);
     auto release = [](gpointer) -> gboolean {
         if (global_prop.ktl_exit)
             waiting.clear();
-        else if (scan_runs())
-            return G_SOURCE_CONTINUE;
-        while (!waiting.empty()) {
+        while (!waiting.empty() && !scan_runs()) {
             const auto next = std::move(waiting.front());
             waiting.pop_front();
-            next();
+            next(true);
         }
-        return G_SOURCE_REMOVE;
+        return !waiting.empty();
     };
     if (waiting.empty())
         g_timeout_add(10, release, nullptr);
@@ -129,7 +128,7 @@ public:
 
     static inline const hotkey_run *sending = nullptr; // on the main thread: its signal is being handled
     ktl::stop_flag stop;
-    std::atomic<bool> has_begun = false; // its first statement is handed over
+    std::atomic<bool> has_begun = false; // with its first statement
     bool has_more() const { return !has_begun || only_signal(*program_).empty(); }
 
     // Sends the only signal of the program here and now, on the main thread. execute() does the rest.
@@ -283,16 +282,17 @@ private:
         using clock = std::chrono::steady_clock;
         constexpr clock::time_point not_yet = clock::time_point::max();
         auto done = std::make_shared<std::atomic<clock::time_point>>(not_yet);
-        auto statement = [run = shared_from_this(), action, index = pc_, done, counted = handed_over] {
-            (*run.*action)(run->instr_[index]);
+        auto statement = [run = shared_from_this(), action, index = pc_, done, counted = handed_over,
+                          after_stop = is_stopped()](bool waited) {
+            run->has_begun = true;
+            if (!waited || after_stop || !run->is_stopped()) // else it was stopped before its turn came
+                (*run.*action)(run->instr_[index]);
             *done = clock::now();
         };
-        has_begun = true;
         if (ends_scan(instr_[pc_]))
-            ktl::post_to_main_thread(std::move(statement));
+            ktl::post_to_main_thread(std::bind(std::move(statement), false));
         else
-            ktl::post_to_main_thread(
-                std::bind(run_in_turn, std::move(statement), is_stopped() && scan_runs()));
+            ktl::post_to_main_thread(std::bind(run_in_turn, std::move(statement)));
         while (!is_stopped() && done->load() == not_yet)
             stop.wait_for(pace);
         if (done->load() == not_yet)

@@ -103,6 +103,34 @@ TEST_F(HotkeyProgram, WaitsWhileAScanRuns) {
     }
 }
 
+TEST_F(HotkeyProgram, AScanMeetsNoOtherThatWasOnItsWay) {
+    ktl_script_signal_add(nullptr, "signal-ktl-single-scan", [this] {
+        EXPECT_NE(ktl_script_signal_get_current_state(), SCRIPT_SIGNAL_STATE_SCAN_ACTIVE);
+        ktl_script_change_state("state-scan-active");
+        sent += 'S';
+    });
+    const auto press = [] {
+        start("signal \"signal-ktl-single-scan\";");
+        g_usleep(250'000); // the program looks whether a scan runs, but the main loop is busy
+    };
+    for (const bool is_stopped : {true, false}) {
+        press();
+        press();
+        ktl_script_change_state("state-scan-ready"); // the first has ended
+        g_usleep(250'000);
+        press();
+        ASSERT_TRUE(wait_until([this] { return sent == "SS"; }));
+        EXPECT_FALSE(ktl::iterate_until([this] { return sent != "SS"; }, std::chrono::milliseconds(300)));
+        if (is_stopped)
+            signal_hotkey_set_stop();
+        ktl_script_change_state("state-scan-ready");
+        EXPECT_EQ(ktl::iterate_until([this] { return sent == "SSS"; }, std::chrono::milliseconds(500)),
+                  !is_stopped);
+        ktl_script_change_state("state-scan-ready");
+        finish();
+    }
+}
+
 TEST_F(HotkeyProgram, AReplaceScanIsSentAtOnceOrNever) {
     show(tvk_status_new());
     ktl_script_signal_add(nullptr, "signal-ktl-replace-scan", [this] { sent += 'R'; });
