@@ -6,8 +6,9 @@ cd "$(dirname "$0")"
 as_root=()
 [ "$(id -u)" -eq 0 ] || as_root=(sudo)
 
-# Some tests mount a share. Where udev does not run, as in a container, only root may.
-[ ! -e /dev/fuse ] || [ "$(stat -c %a /dev/fuse)" = 666 ] || "${as_root[@]}" chmod 666 /dev/fuse
+# Some tests mount a share, and are skipped where that does not work. Where udev does not run, as in a container, only
+# root may.
+[ ! -e /dev/fuse ] || [ "$(stat -c %a /dev/fuse)" = 666 ] || "${as_root[@]}" chmod 666 /dev/fuse || true
 # fusermount3 looks there for what it may release; a minimal system has none.
 [ -e /etc/mtab ] || "${as_root[@]}" ln -s /proc/self/mounts /etc/mtab
 

@@ -16,3 +16,5 @@ if [[ ${KTL_DELAYS:-} ]]; then
   export LD_PRELOAD ASAN_OPTIONS=verify_asan_link_order=0
 fi
 ctest --test-dir "$folder" --output-on-failure --parallel "$(nproc)"
+# Why some could not run here.
+sed -n '/: Skipped$/{n;s/^/skipped: /p}' "$folder/Testing/Temporary/LastTest.log" | sort | uniq -c

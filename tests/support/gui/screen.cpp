@@ -63,6 +63,7 @@ void start_screen() {
     if (std::exchange(started, true))
         return;
     ::setenv("DISPLAY", start_x_server().display.c_str(), 1);
+    ::setenv("LANGUAGE", "en", 1); // in which the tests look for GTK's own buttons
     ::setenv("GTK2_RC_FILES", "", 1);
     ::setenv("GIO_USE_VFS", "local", 1);
     ::unsetenv("GTK_MODULES");

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <gtest/gtest.h>
 #include <spawn.h>
 #include <stdexcept>
 #include <sys/stat.h>
@@ -21,6 +22,13 @@ bool is_mounted(const std::string &path) {
     }, above{};
     return ::stat(path.c_str(), &inside) == 0 && ::stat((path + "/..").c_str(), &above) == 0
            && inside.st_dev != above.st_dev;
+}
+
+// Ends the test from wherever it is.
+[[noreturn]] void skip(const char *reason) {
+    [reason] { GTEST_SKIP() << reason; }();
+    throw testing::AssertionException(
+        testing::TestPartResult(testing::TestPartResult::kSkip, __FILE__, __LINE__, reason));
 }
 
 } // namespace
@@ -45,7 +53,7 @@ void share::mount() {
         throw std::runtime_error("no test-share-fs");
     while (!is_mounted(path_)) {
         if (::waitpid(server_, nullptr, WNOHANG) != 0)
-            throw std::runtime_error("FUSE does not work here");
+            skip("FUSE does not work here");
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 }
