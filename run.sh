@@ -2,7 +2,8 @@
 # Builds the programs and starts the workstation with a new job, connected to a simulated scanner that holds a small
 # book. Without a display it scans and finalizes that book by itself, and prints where the PDF is.
 #
-# All that it makes lies in build/sample, and is made anew at each start. BUILD names another build folder.
+# Each start makes a folder of its own in build/sample, and leaves it there: you may have scanned a book of yours into
+# that window. BUILD names another build folder.
 set -euo pipefail
 cd "$(dirname "$0")"
 
@@ -11,10 +12,11 @@ build=$(realpath -m "${BUILD:-build}")
 cmake -G Ninja -S . -B "$build" >/dev/null
 cmake --build "$build" --target programs
 bin=$build/bin
-sample=$build/sample
 pages=12
-rm -rf "$sample"
-mkdir -p "$sample"/{scanner,home}
+mkdir -p "$build/sample"
+sample=$(mktemp -d "$build/sample/$(date +%F)-XXXX")
+echo "All that this start makes lies in $sample"
+mkdir "$sample"/{scanner,home}
 sample/make_book.sh "$sample/book"
 
 started=()
@@ -41,7 +43,7 @@ turn_pages() {
 }
 ln -s ../book/1 "$sample/scanner/page"
 ln -s page/{image.jpg,image.tif,preview.jpg} "$sample/scanner"
-port=20000 # not 8080, which belongs to the virtual rescan, nor one where another scanner would answer
+port=$((20000 + $$ % 10000)) # another start at the same moment looks elsewhere
 while (: <"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do ((port++)); done
 address=127.0.0.1:$port
 (cd "$sample/scanner" && exec "$bin/skv-srv" -port "$address" </dev/null) > >(turn_pages) &
@@ -64,7 +66,7 @@ signal-ktl-show-ktl
 EOF
 files=$sample/home/images/book/book
 
-if [[ ${DISPLAY:-} ]]; then
+if xdotool getdisplaygeometry &>/dev/null; then
   echo "Scan with the green arrows (F5 one page, F6 a batch), then finalize with the tick (Ctrl+J)."
   echo "The files go to $files"
   "${ktl[@]}" >"$sample/ktl.log"
@@ -72,18 +74,12 @@ if [[ ${DISPLAY:-} ]]; then
 fi
 
 for ((page = 1; page <= pages; page++)); do echo signal-ktl-single-scan; done >>"$sample/signals"
-# The last makes whatever fails end the program, since nobody could read it. It is killed before.
-printf '%s\n' signal-ktl-finalize "pause 86400" signal-exit >>"$sample/signals"
+printf '%s\n' signal-ktl-finalize signal-exit >>"$sample/signals"
 Xvfb -displayfd 3 -screen 0 1366x768x24 -nolisten tcp 3>"$sample/display" 2>/dev/null &
 started+=($!)
 await $! test -s "$sample/display"
+echo "No display: scanning $pages pages and finalizing them unseen."
 DISPLAY=:$(<"$sample/display") "${ktl[@]}" >"$sample/ktl.log" &
 started=($! "${started[@]}")
-echo "No display: scanning $pages pages and finalizing them unseen."
-finalize_ended() { find "$sample/home/finalize" -name "*.finalize-ready" -o -name "*.finalize-error" | grep .; }
-await $! finalize_ended
-if [[ $(finalize_ended) != *-ready ]]; then
-  tail -n 3 "$sample"/home/capture/*/log/*.log >&2
-  exit 1
-fi
+wait $!
 ls "$files"/*.pdf

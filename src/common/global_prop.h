@@ -44,6 +44,7 @@ struct global_prop_t {
     int finalize_widget = 1; // the main program has its own queue
     int finalize_start_auto = 1;
     int no_ask = 0;
+    bool unattended = false; // and nobody sits at the screen: see signal_test.h
 
     // Scanner and images
     int scanner_wakeup = 0;

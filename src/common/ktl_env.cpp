@@ -1,6 +1,7 @@
 #include "common/ktl_env.h"
 
 #include "base/core/log.h"
+#include "common/global_prop.h"
 #include "common/ktl_env_parts.h"
 #include "common/shared_files.h"
 #include "common/ui_port.h"
@@ -64,8 +65,8 @@ void ktl_read_env_msg(cstr text, bool fatal) {
     ktl::ui_port.message(text, fatal ? TVK_STATUS_ERROR : TVK_STATUS_NONE);
     if (!fatal)
         return;
-    LogClose(); // an end that was announced is no crash
-    std::exit(0);
+    LogClose();                        // an end that was announced is no crash
+    std::exit(global_prop.unattended); // whoever has closed a box knows
 }
 
 int ktl_write_env(ktl_env_t *env) {

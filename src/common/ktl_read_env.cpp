@@ -9,6 +9,7 @@
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/copy_dir.h"
+#include "common/global_prop.h"
 #include "common/ktl_env_parts.h"
 #include "common/ktl_home.h"
 #include "common/ktl_scanner_cfg.h"
@@ -107,17 +108,22 @@ void load_translations(ktl_env_t &env) {
     lingo_sym_system_set("KTL_VERSION", KTL_VERSION);
 }
 
-// Offers to keep the log of a run that crashed, before a new one takes its place.
-void save_crash_log(const std::string &log) {
+// Where to keep the log of a run that crashed, before a new one takes its place.
+std::optional<std::string> ask_for_crash_log(const std::string &log) {
     int answer =
         ktl::ui_port.question(lingo_get_string("startup", "Last KTL session crashed. Save log file?"),
                               {{lingo_get_string("startup", "_Yes"), TVK_ANSWER_YES},
                                {lingo_get_string("startup", "_No"), TVK_ANSWER_NO}},
                               TVK_ANSWER_YES);
-    if (answer != TVK_ANSWER_YES)
-        return;
-    std::optional<std::string> file = ktl::ui_port.save_file(lingo_get_string("startup", "Save Log File"),
-                                                             tvk_split_file_part(log), "*.log");
+    return answer == TVK_ANSWER_YES ? ktl::ui_port.save_file(lingo_get_string("startup", "Save Log File"),
+                                                             tvk_split_file_part(log), "*.log")
+                                    : std::nullopt;
+}
+
+void save_crash_log(const std::string &log) {
+    const std::string usual = log + ".crashed";
+    const std::optional<std::string> file =
+        global_prop.unattended ? std::optional(usual) : ask_for_crash_log(log);
     if (!file)
         return;
     std::string dump = gen_path({tvk_split_path(log), "scan.dump"});
@@ -125,6 +131,10 @@ void save_crash_log(const std::string &log) {
         || tvk_copy_mem_to_file("Saved after crash\n", file, COPY_APPEND) != 0
         || (tvk_exists(dump) && tvk_copy_file(dump, file, COPY_APPEND) != 0))
         ktl_read_env_msg(lingo_get_string("startup", "ERROR: can't save log file"), false);
+    else if (global_prop.unattended)
+        ktl_read_env_msg(
+            lingo_sym_get_str({{"FILE", usual}}, "startup", "Last KTL session crashed. Its log is %FILE%"),
+            false);
 }
 
 void open_log(ktl_env_t &env, cstr log_id, bool log_stdout) {

@@ -98,9 +98,16 @@ TEST_F(Workstation, ARunWithoutAnOperatorEndsWithWhatWentWrong) {
     const std::string bad_template = "signal-ktl-job-create-with-template template=missing&debug=1\n";
     const std::pair<std::string, const char *> cases[] = {
         {bad_template, "missing"},
+        {"signal-ktl-scanner-select ScannerAddress=127.0.0.1:1\n"
+         "signal-ktl-job-create-with-template template=book&debug=1\n",
+         "Connection failed"},
         {new_job() + "signal-stop\n", "line 4"},
+        {new_job() + "signal-ktl-singel-scan\n", "no signal signal-ktl-singel-scan"},
+        {"signal-ktl-single-scan\n", "no scan has begun"},
+        {"signal-ktl-job-select\n", "waits for an operator"},
+        {"exit\n", "ends before its signal-exit"},
         {new_job() + "signal-ktl-single-scan\n", "must be scanned again"}};
-    fs::remove(scanner.folder() / "image.jpg"); // the third begins a page that never comes
+    fs::remove(scanner.folder() / "image.jpg"); // the last begins a page that never comes
     for (const auto &[signals, reason] : cases) {
         const tool_result run = run_tool(command(signals + "signal-exit\n", {"-no-finalize"}));
         EXPECT_EQ(run.status, 1) << reason;
@@ -129,10 +136,23 @@ TEST_F(Workstation, ARunWithoutAnOperatorDoesNotWaitWhereTheStartAsks) {
 
     const std::string broken_off(1000, 'x');
     write_file(log, broken_off);
-    const tool_result after_crash = run_tool(command("signal-exit\n", {}));
-    EXPECT_EQ(after_crash.status, 1);
-    EXPECT_TRUE(after_crash.says("session crashed")) << after_crash.output;
-    EXPECT_EQ(read_file(log), broken_off);
+    for (const bool is_first : {true, false}) {
+        const tool_result after_crash = run_tool(command("signal-exit\n", {}));
+        EXPECT_EQ(after_crash.status, 0);
+        EXPECT_EQ(after_crash.says("session crashed"), is_first) << after_crash.output;
+    }
+    EXPECT_TRUE(read_file(home / ".Skarvel 6.00/log/scan.log.crashed").starts_with(broken_off));
+}
+
+TEST_F(Workstation, ARunWithoutAnOperatorAnswersForItsJobs) {
+    const std::string page = new_job() + "signal-ktl-single-scan\n";
+    const tool_result good = run_tool(command(page + "signal-ktl-finalize\nsignal-exit\n", {}));
+    EXPECT_EQ(good.status, 0) << good.output;
+    EXPECT_TRUE(is_finalized());
+    // It may not replace the files of the first.
+    const tool_result bad = run_tool(command(page + "signal-ktl-finalize-merge\nsignal-exit\n", {}));
+    EXPECT_EQ(bad.status, 1);
+    EXPECT_TRUE(bad.says("A file of that name exists already")) << bad.output;
 }
 
 TEST_F(Workstation, TheFirstStartShowsOneWindowOnTheWholeScreen) {
@@ -169,9 +189,11 @@ TEST_F(Workstation, NoStartOptionLeadsPastTheLogin) {
     for (const std::vector<std::string> &words :
          {std::vector<std::string>{"-tvk", "-login-off"}, {"-cfg", other, "-program-data", other}}) {
         bool asked = false;
-        EXPECT_TRUE(kill_when(command("signal-exit\n", words), [&] {
-            return asked = asked || asks_for_login();
-        })) << words.front();
+        EXPECT_TRUE(kill_when(command("", words), [&] { return asked = asked || asks_for_login(); }))
+            << words.front();
+        const tool_result unattended = run_tool(command("signal-exit\n", words));
+        EXPECT_EQ(unattended.status, 1);
+        EXPECT_TRUE(unattended.says("\"Login\" waits for an operator")) << unattended.output;
     }
 }
 

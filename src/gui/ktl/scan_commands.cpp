@@ -313,11 +313,8 @@ void add_steering_commands(TvkKtl *ktl) {
     connect(ktl, "destroy", ktl, [ktl] { ktl_remote_ctrl_rem_obj_all(ktl); });
 }
 
-} // namespace
-
-bool start_scan(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
-    if (!may_scan(ktl, flags))
-        return false;
+// Behind the guard.
+bool prepare_and_start(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
     if (request.batch && !allows_batch(ktl->m.scan_cb.rescan)) { // a key does not follow the buttons
         tvk_status_put(ktl->m.status, lingo_get_string("ktl", "No batch scan in rescan mode"),
                        TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
@@ -347,6 +344,15 @@ bool start_scan(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
     // While the operator read why not, another scan may have started.
     if (!started && !ktl->m.destroyed && !ktl->m.scanner->is_running())
         end_scan_preparations(ktl);
+    return started;
+}
+
+} // namespace
+
+bool start_scan(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
+    const bool started = may_scan(ktl, flags) && prepare_and_start(ktl, request, flags);
+    if (!started && ktl_script_signal_file_test_sending()) // what follows counts on its page
+        ktl_script_signal_file_test_stop("no scan has begun");
     return started;
 }
 

@@ -18,6 +18,7 @@
 #include "gui/signals/command.h"
 #include "gui/signals/lua_ktl.h"
 #include "gui/signals/modes_check.h"
+#include "gui/signals/signal_test.h"
 #include "gui/signals/tvk_var_box.h"
 #include "gui/toolkit/icon.h"
 #include "gui/toolkit/layout.h"
@@ -198,6 +199,8 @@ void destroy(TvkKtl *self) {
 // A scan's steps would hide it at once.
 void ktl::main_window::tell_of_queue(TvkKtl *ktl) {
     auto &m = ktl->m;
+    if (on_message) // these are no failures of this run
+        return;
     m.telling_news.start(200, [&m] {
         if (m.scanner->is_running() || m.job_changing)
             return true;
@@ -243,6 +246,9 @@ static void tvk_ktl_init(TvkKtl *self) {
                 self->m.queue_news.push_back(job);
             tell_of_queue(self);
         });
+    signal_file_work_goes_on = [queue = m.finalizeWin] {
+        return queue && tvk_finalize_works_on_own_jobs(queue.get());
+    };
     ktl::connect(self, "destroy", nullptr, [self] { destroy(self); });
 
     add_view_commands(self);

@@ -403,6 +403,7 @@ int submit(const parent_t &parent, const finalize_ticket_t &ticket, std::unique_
     case finalize_submitted::queued:
         lock.reset(); // the worker needs it
         if (GtkWidget *queue = finalize_get_widget()) {
+            tvk_finalize_add_own_job(queue, ticket.jobid);
             tvk_finalize_check_new_jobs(queue);
             tvk_finalize_start_jobs(queue);
         }

@@ -23,6 +23,7 @@
 #include <array>
 #include <fcntl.h>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -41,6 +42,8 @@ public:
     std::function<void(const finalize_row_t &)> on_news;
     std::vector<finalize_row_t> troubled() const;
     std::string other_place() const { return queue.is_loaded() ? "" : queue.other_place(); }
+    std::set<std::string> own_jobs; // that this program has handed over
+    bool works_on_own_jobs() const;
 
 private:
     // What the buttons and the popup menu offer.
@@ -324,8 +327,19 @@ void queue_view::row_removed(const std::string &jobid) {
         clear_status();
 }
 
+bool queue_view::works_on_own_jobs() const {
+    return queue.is_loaded() && queue.start_auto
+           && std::ranges::any_of(own_jobs, [this](const std::string &id) {
+                  const finalize_row_t *row = queue.find(id); // none until it is picked up
+                  return !row
+                         || (!(row->status & (FINALIZE_ENDED | FINALIZE_PAUSE)) && row->waits_for.empty());
+              });
+}
+
 // News of a job that has ended or cannot start.
 void queue_view::tell_of(const finalize_row_t &row) {
+    if (ktl::on_message && own_jobs.contains(row.jobid) && row.status & (FINALIZE_ERROR | FINALIZE_ABORTED))
+        ktl::on_message(row.jobid + ": " + finalize_reason(row, other_place()), 0);
     if (!(row.status & ended_with_files)) {
         tvk_status_put(status, row.jobid + ": " + finalize_reason(row, other_place()),
                        TVK_STATUS_DISPLAY
@@ -525,6 +539,14 @@ void tvk_finalize_on_news(GtkWidget *finalize, std::function<void(const finalize
 
 std::vector<finalize_row_t> tvk_finalize_troubled(GtkWidget *finalize) {
     return view_of(finalize)->troubled();
+}
+
+void tvk_finalize_add_own_job(GtkWidget *finalize, cstr jobid) {
+    view_of(finalize)->own_jobs.insert(jobid.str());
+}
+
+bool tvk_finalize_works_on_own_jobs(GtkWidget *finalize) {
+    return view_of(finalize)->works_on_own_jobs();
 }
 
 std::string tvk_finalize_other_place(GtkWidget *finalize) {

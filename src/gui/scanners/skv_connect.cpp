@@ -11,6 +11,7 @@
 #include "gui/dialog/dialog_rows.h"
 #include "gui/scanners/connect_thread.h"
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 
 namespace {
@@ -68,6 +69,8 @@ void set_state(TvkSkvConnect *self, state_t state, const std::string &detail = "
     gtk_label_set_text(GTK_LABEL(m.label), text.str());
     // A scanner can say more than the screen holds.
     gtk_label_set_text(GTK_LABEL(m.label_msg), ktl::valid_utf8(tvk_str_trim(detail).substr(0, 600)).c_str());
+    if (ktl::on_message && parts && !(parts & ABORT))
+        ktl::on_message(text.str() + ('\n' + detail), TVK_STATUS_QUESTION);
     for (auto [part, widget] : m.parts)
         ktl::set_shown(widget, parts & part);
     gtk_widget_set_sensitive(m.entry_mac, FALSE);
@@ -244,6 +247,7 @@ std::optional<std::string> tvk_try_skv_connect(GtkWidget *parent, cstr host, cst
     tvk_dialog_set_title(&self->parent,
                          ktl::format("%s - %s", lingo_get_string("skv_connect", "Connect To Scanner"),
                                      host.none() ? "nirvana" : host.c_str()));
+    self->parent.m.loop.needs_operator = false;
     start(self, connect_thread_t::CONNECT);
     m.progress_timer.start(100, [self] {
         watch_thread(self);

@@ -299,6 +299,11 @@ int ktl_script_signal_send(cstr signal, cstr msg, const script_signal_sender_t &
                      [&] { return send(signal.str(), msg.optional(), from); });
 }
 
+bool ktl_script_signal_is_handled(cstr signal) {
+    const slot_ptr found = find_slot(signal);
+    return found && !found->handlers.empty();
+}
+
 void ktl_script_signal_add_widget(GtkWidget *src, cstr signal, std::uint32_t update_flags,
                                   script_signal_update_func_t func) {
     if (!src || signal.empty()) {

@@ -93,6 +93,7 @@ int ktl_script_signal_add_install(gpointer dst, cstr signal, script_signal_func_
 void ktl_script_signal_rem(gpointer dst, cstr signal);
 void ktl_script_signal_rem_dst(gpointer dst);
 
+bool ktl_script_signal_is_handled(cstr signal);
 // Calls the handlers in the order in which they were added, whatever the state and the sensitivity. The
 // result of the last one; 0 when there is none; 1 without a name, and on another thread when the program is
 // ending.

@@ -44,23 +44,23 @@ gboolean random_tick(gpointer) {
     return G_SOURCE_CONTINUE;
 }
 
-bool is_unattended = false;
+constexpr const char *end_signal = "signal-exit";
 
 // The steps answer whether the test goes on.
 struct file_test_t {
     ktl::unique_file file; // null while no test runs
-    bool stop = false, sending = false, failed = false;
-    std::string reason;
+    bool stop = false, sending = false, failed = false, has_ended = false;
+    std::string reason, hint; // the last one while a signal was handled
+    std::optional<std::string> next_line;
     int loops = 0; // the passes left, plus 1
     long long pause = 0;
     int line_count = 0;
 
     bool tick() {
         const bool is_idle = ktl_script_signal_state_is_idle(ktl_script_signal_get_current_state());
-        if ((stop && (is_idle || !is_unattended)) || global_prop.ktl_exit) { // a scan first tells what failed
+        const bool may_stop = is_idle || !global_prop.unattended; // a scan first tells what failed
+        if (failed || (stop && may_stop) || global_prop.ktl_exit) {
             note("SCRIPT_SIGNAL_TEST(0.1): exit");
-            if (is_unattended && !global_prop.ktl_exit)
-                fail(reason);
             return false;
         }
         if (!is_idle)
@@ -69,9 +69,14 @@ struct file_test_t {
             note(ktl::format("SCRIPT_SIGNAL_TEST(1):  pause %lld", --pause));
             return true;
         }
-        if (auto line = tvk_get_line(file.get())) {
+        if (!next_line && (next_line = tvk_get_line(file.get())))
             line_count++;
-            return play(*line);
+        if (next_line) {
+            const bool is_end = global_prop.unattended && next_line->starts_with(end_signal);
+            if (is_end && signal_file_work_goes_on && signal_file_work_goes_on())
+                return true;
+            has_ended = is_end;
+            return play(*std::exchange(next_line, std::nullopt));
         }
         trace(2, ktl::format("EOF loop %d", loops));
         std::rewind(file.get());
@@ -111,27 +116,41 @@ struct file_test_t {
     }
 
     // Nobody would read it on the screen.
+    void tell(const std::string &text) const {
+        std::fprintf(stderr, "%s\n", text.c_str());
+        LogPrint(1, "%s\n", text.c_str());
+    }
+
     void fail(cstr text) {
         if (std::exchange(failed, true))
             return;
-        std::fprintf(stderr, "line %d of the signal file: %s\n", line_count, text.c_str());
-        ktl_script_signal_send("signal-exit");
+        tell(ktl::format("line %d of the signal file: %s", line_count, text.c_str()));
+        ktl::post_to_main_thread([] { ktl_script_signal_send(end_signal); });
     }
 
-    void hear(cstr text, bool is_question) {
+    void hear(cstr text, unsigned flags) {
+        if (flags & TVK_STATUS_INFO) {
+            hint = text.str();
+            return;
+        }
         if (file || line_count > 0)
             return fail(text);
-        std::fprintf(stderr, "%s\n", text.c_str()); // from the start, which holds no job yet
-        if (!is_question)
-            return ktl::modal_loop::cancel_all();
+        tell(text.str()); // from the start, which holds no job yet
+        if (!(flags & TVK_STATUS_QUESTION))
+            return ktl::post_to_main_thread(ktl::modal_loop::cancel_all);
         LogClose();
         std::_Exit(1);
     }
 
     void send(cstr signal, cstr msg) {
+        if (global_prop.unattended && !ktl_script_signal_is_handled(signal))
+            return fail("there is no signal " + signal.str());
         sending = true;
-        ktl_script_signal_send(signal, msg, {.flags = SIGNAL_FROM_HOTKEY});
+        hint.clear();
+        const int result = ktl_script_signal_send(signal, msg, {.flags = SIGNAL_FROM_HOTKEY});
         sending = false;
+        if (global_prop.unattended && result != 0 && !hint.empty()) // a move answers so too, and says nothing
+            fail(hint);
     }
 
     void trace(int step, const std::string &text) const {
@@ -140,12 +159,17 @@ struct file_test_t {
 } file_test;
 
 gboolean file_tick(gpointer) {
-    if (!file_test.tick())
+    if (!file_test.tick()) {
         file_test.file.reset();
+        if (global_prop.unattended && !file_test.has_ended)
+            file_test.fail(file_test.stop ? file_test.reason : "the playing ends before its signal-exit");
+    }
     return ktl_script_signal_file_test_active();
 }
 
 } // namespace
+
+std::function<bool()> signal_file_work_goes_on;
 
 int ktl_script_signal_random_test() {
     g_timeout_add(tick_ms, random_tick, nullptr);
@@ -156,11 +180,9 @@ void ktl_script_signal_file_test_prepare(cstr file) {
     if (!global_prop.no_ask || !std::filesystem::is_regular_file(file.str())) // a pipe is read only once
         return;
     const std::string lines = '\n' + tvk_read_file_to_mem(file).value_or("");
-    is_unattended = lines.find("\nsignal-exit") != std::string::npos;
-    if (is_unattended)
-        ktl::on_message = [](cstr text, bool is_question) {
-            ktl::post_to_main_thread([=, text = text.str()] { file_test.hear(text, is_question); });
-        };
+    global_prop.unattended = lines.find('\n' + std::string(end_signal)) != std::string::npos;
+    if (global_prop.unattended)
+        ktl::on_message = [](cstr text, unsigned flags) { file_test.hear(text, flags); };
 }
 
 int ktl_script_signal_file_test(cstr file) {
@@ -181,7 +203,9 @@ void ktl_script_signal_file_test_stop(cstr reason) {
     file_test.reason = reason.str();
 }
 
-bool ktl_script_signal_file_test_failed() {
+int ktl_script_signal_file_test_status() {
+    if (global_prop.unattended && !file_test.has_ended)
+        file_test.fail("the program ends before its signal-exit");
     return file_test.failed;
 }
 

@@ -4,6 +4,8 @@
 
 #include "base/core/cstr.h"
 
+#include <functional>
+
 // Sends signals of the table until the program ends, the same ones in every run. Always 0.
 int ktl_script_signal_random_test();
 
@@ -13,11 +15,16 @@ int ktl_script_signal_random_test();
 // file cannot be opened.
 int ktl_script_signal_file_test(cstr file);
 // Call this before the program starts. With "-no-ask", a file with a "signal-exit" needs nobody at the
-// screen: whatever ends it early, and every message and question, goes to standard error and ends the
-// program. Of what the start itself has to say only a question does.
+// screen: whatever goes wrong goes to standard error and the log, and ends the program. That is all that
+// on_message hears of, a signal that nobody handles, and every end of the playing but that "signal-exit". Of
+// what the start itself has to say only a question does.
 void ktl_script_signal_file_test_prepare(cstr file);
-// In that way, or because "-no-ask" was given with a file that cannot be opened.
-bool ktl_script_signal_file_test_failed();
+// That "signal-exit" waits for as long as this says that work of the file goes on beside it. A later folder
+// fills it in.
+extern std::function<bool()> signal_file_work_goes_on;
+// Of the program, at its end: 1 when something went wrong in that way, and when "-no-ask" was given with a
+// file that cannot be opened; else 0.
+int ktl_script_signal_file_test_status();
 // It ends at its next step.
 void ktl_script_signal_file_test_stop(cstr reason = "stopped");
 bool ktl_script_signal_file_test_active();

@@ -117,6 +117,9 @@ int put_status(TvkStatus *self, cstr msg, unsigned flags) {
         return 0;
     show_text(self, msg.empty() ? STATUS_LINE_NONE : level_of(flags), msg);
     if (!(flags & popup_flags)) {
+        constexpr unsigned news = TVK_STATUS_INFO | TVK_STATUS_WARNING | TVK_STATUS_ERROR;
+        if (ktl::on_message && flags & news && self == living.back())
+            ktl::on_message(msg, flags);
         if (flags & TVK_STATUS_WARNING)
             keep_warning(self);
         return 0;

@@ -13,7 +13,7 @@ namespace {
 
 GtkWidget *filled(GtkWidget *box, GtkWidget *icon, cstr msg) {
     if (ktl::on_message)
-        ktl::on_message(msg, G_OBJECT_TYPE(box) != tvk_msg_get_type());
+        ktl::on_message(msg, G_OBJECT_TYPE(box) == tvk_msg_get_type() ? 0u : unsigned(TVK_STATUS_QUESTION));
     ktl::set_decorations(box, GdkWMDecoration(GDK_DECOR_BORDER | GDK_DECOR_TITLE));
     tvk_popup_set_icon(box, icon);
     tvk_popup_set_text(box, msg);
@@ -36,7 +36,9 @@ int yes_or_no(int status) {
 }
 
 // A popup of which there is one at most: `open` points to it until it is destroyed.
-void make_only_popup(GtkWidget *&open, cstr text) {
+void make_only_popup(GtkWidget *&open, cstr text, unsigned flags) {
+    if (ktl::on_message)
+        ktl::on_message(text, flags);
     open = tvk_popup_new();
     g_signal_connect(open, "destroy", G_CALLBACK(gtk_widget_destroyed), &open);
     tvk_popup_set_text(open, text);
@@ -44,7 +46,7 @@ void make_only_popup(GtkWidget *&open, cstr text) {
 
 } // namespace
 
-std::function<void(cstr text, bool is_question)> ktl::on_message;
+std::function<void(cstr text, unsigned flags)> ktl::on_message;
 
 GtkWidget *tvk_status_get_icon(unsigned flags) {
     if (flags & (TVK_STATUS_ERROR | TVK_STATUS_ANIMATE_ON))
@@ -115,7 +117,7 @@ int tvk_yes_no(GtkWidget *parent, cstr msg) {
         gtk_window_present(GTK_WINDOW(open));
         return 0;
     }
-    make_only_popup(open, msg.none() ? "message" : msg);
+    make_only_popup(open, msg.none() ? "message" : msg, TVK_STATUS_QUESTION);
     tvk_popup_add_answer(open, lingo_get_string("common", "_Yes"), 1);
     gtk_widget_grab_focus(tvk_popup_add_answer(open, lingo_get_string("common", "_No"), 0));
     LogPrint(1, "tvk_yes_no: vor main\n");
@@ -128,7 +130,7 @@ int tvk_yes_no(GtkWidget *parent, cstr msg) {
 GtkWidget *tvk_msg_box(GtkWidget *parent, cstr msg) {
     static GtkWidget *open = nullptr;
     if (!open) {
-        make_only_popup(open, msg.none() ? "Info" : msg);
+        make_only_popup(open, msg.none() ? "Info" : msg, 0);
         GtkWidget *ok = tvk_popup_add_answer(open, lingo_get_string("common", "Ok"), 1);
         gtk_widget_grab_focus(ok);
         ktl::connect(open, "destroy", open, [box = TVK_POPUP(open)] {

@@ -51,8 +51,10 @@ int check_tesseract(GtkWidget *parent, bool mpage); // with those of the environ
 
 namespace ktl {
 
-// Hears of each message and question before it is shown.
-extern std::function<void(cstr text, bool is_question)> on_message;
+// Set where nobody sits at the screen. Hears of all that an operator would be told in a box or, with the
+// flags of that text, in the program's status line, and of every window that waits for him: with
+// TVK_STATUS_QUESTION where nothing goes on without an answer.
+extern std::function<void(cstr text, unsigned flags)> on_message;
 
 // That somebody else has changed this since it was shown, and that it was left so.
 void tell_changed_meanwhile(gpointer parent, const std::vector<std::string> &theirs);

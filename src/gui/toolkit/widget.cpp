@@ -1,7 +1,10 @@
 #include "gui/toolkit/widget.h"
 
+#include "base/text/lingo.h"
 #include "common/global_prop.h"
+#include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
+#include "gui/toolkit/tvk_popup.h"
 #include "gui/toolkit/window_habits.h"
 
 #include <cstring>
@@ -105,6 +108,10 @@ int modal_loop::wait(GtkWidget *window, GtkWindow *parent, int cancelled, void (
     for (GtkWindow *above = parent; above; above = gtk_window_get_transient_for(above))
         ktl::connect(above, "destroy", listener.get(), cancel);
 
+    if (on_message && needs_operator && !TVK_IS_POPUP(window)) // whose text was told when it was made
+        on_message(lingo_sym_get_str({{"WINDOW", cstr(gtk_window_get_title(GTK_WINDOW(window))).str()}},
+                                     "common", "The window \"%WINDOW%\" waits for an operator"),
+                   TVK_STATUS_QUESTION);
     response_ = cancelled;
     loop_ = g_main_loop_new(nullptr, TRUE); // showing the window may already answer
     running_loops.push_back(loop_);

@@ -137,6 +137,8 @@ public:
     // The first response counts. Nothing happens while it does not run.
     void quit(int response);
     bool is_running() const { return loop_; }
+    // False for a window that shows work, and tells by itself when it comes to need the operator.
+    bool needs_operator = true;
     static int running(); // how many there are, one over the other
 
     // At the end of the program. None opens while it ends, or is to end without a question.

@@ -223,9 +223,10 @@ void ktl_main(const ktl::start_choices &choices,
         tell_of_queue(ktl);
         if (choices.random_test)
             ktl_script_signal_random_test();
-        if (choices.signal_file && ktl_script_signal_file_test(choices.signal_file) != 0)
+        const bool is_missing = choices.signal_file && ktl_script_signal_file_test(choices.signal_file) != 0;
+        if (is_missing)
             std::fprintf(stderr, "ERROR: open >%s<\n", choices.signal_file->c_str());
-        if (!ktl_script_signal_file_test_failed())
+        if (!is_missing || !global_prop.no_ask)
             main_loop(leave);
     }
 
