@@ -314,6 +314,28 @@ std::optional<int> pages_of_pdf(cstr path) {
     return counted.ok() ? std::optional(std::atoi(printed.c_str())) : std::nullopt;
 }
 
+bool has_further_pages(cstr path) {
+    if (tvk_read_img_format(path) != IMG_TYPE_TIFF)
+        return false;
+    const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> silent(TIFFOpenOptionsAlloc(),
+                                                                                  TIFFOpenOptionsFree);
+    auto hush = [](TIFF *, void *, const char *, const char *, va_list) { return 1; };
+    TIFFOpenOptionsSetErrorHandlerExtR(silent.get(), hush, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(silent.get(), hush, nullptr);
+    const tiff_ptr tiff(tvk_TIFFOpen(path, "rm", silent.get()));
+    auto field = [&](std::uint32_t tag) {
+        std::uint32_t value = 0;
+        TIFFGetField(tiff.get(), tag, &value);
+        return value;
+    };
+    const std::uint32_t width = tiff ? field(TIFFTAG_IMAGEWIDTH) : 0;
+    while (tiff && TIFFReadDirectory(tiff.get()))
+        if (!(field(TIFFTAG_SUBFILETYPE) & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK))
+            && field(TIFFTAG_IMAGEWIDTH) > width / 2 + 1)
+            return true;
+    return false;
+}
+
 bool is_damaged_as(cstr file, cstr output, bool is_page) {
     static constexpr std::string_view promises[] = {".jpg", ".jpeg", ".tif", ".tiff", ".png", ".bmp",
                                                     ".pnm", ".pbm",  ".pgm", ".ppm",  ".pdf"};

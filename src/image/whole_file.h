@@ -16,6 +16,10 @@
 // None for a PDF file that does not tell, and for every other file.
 std::optional<int> pages_of_pdf(cstr path);
 
+// Whether a TIFF file holds more pages than its first. Thumbnails do not count, whether they are marked or
+// not, nor does what cannot be read.
+bool has_further_pages(cstr path);
+
 // Like is_whole_file, for the image of one page. What a TIFF holds beside it is not used, and may be broken:
 // some scanners leave the place open that would lead to a next page.
 [[nodiscard]] bool is_whole_scan(cstr path);

@@ -8,6 +8,7 @@
 #include "image/tiff_output.h"
 #include "image/turned_lines.h"
 #include "image/tvk_img_check.h"
+#include "image/whole_file.h"
 #include "img-list/page_files.h"
 #include "img-list/page_index.h"
 #include "img-list/picture.h"
@@ -21,22 +22,6 @@ using namespace ktl::pages;
 namespace {
 
 constexpr page_dpi_t usual_dpi = {300, 300};
-
-// Only the first would be shown and finalized. Thumbnails do not count, whether they are marked or not.
-bool has_further_pages(cstr file) {
-    const tiff_ptr tiff(tvk_TIFFOpen(file, "rm"));
-    auto field = [&](std::uint32_t tag) {
-        std::uint32_t value = 0;
-        TIFFGetField(tiff.get(), tag, &value);
-        return value;
-    };
-    const std::uint32_t width = tiff ? field(TIFFTAG_IMAGEWIDTH) : 0;
-    while (tiff && TIFFReadDirectory(tiff.get()))
-        if (!(field(TIFFTAG_SUBFILETYPE) & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK))
-            && field(TIFFTAG_IMAGEWIDTH) > width / 2 + 1)
-            return true;
-    return false;
-}
 
 // Whether every output format takes a file as it is, unless it is CMYK. To be asked before `picture` has read
 // a TIFF file, since that changes libtiff's handlers. Each kind that one of them refuses would cost the whole
@@ -285,7 +270,7 @@ prepared_pages prepare_import(cstr capture, cstr file, const ktl::stop_flag &sto
         if (!coder_of(format))
             throw failure(format < 0 ? unreadable
                                      : lingo_text("img_mng", "This file format cannot be imported"));
-        if (format == IMG_TYPE_TIFF && has_further_pages(file))
+        if (has_further_pages(file)) // only the first would be shown and finalized
             throw failure(lingo_text("img_mng", "The file holds more than one page"));
         maker.begin({.format = format, .scan_time = std::uint32_t(std::time(nullptr))});
         const std::string copy = maker.copy(file, IMG_DATA_IMAGE);

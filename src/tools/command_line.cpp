@@ -1,5 +1,6 @@
 #include "tools/command_line.h"
 
+#include <cstdio>
 #include <getopt.h>
 #include <utility>
 
@@ -29,6 +30,14 @@ bool argument_file::read(cstr path, argv_t &args) {
         argv_.push_back(word.data());
     args = argv_;
     return true;
+}
+
+void tell_dropped_pages(const char *tool, const std::vector<std::string> &inputs) {
+    std::string names;
+    for (const std::string &input : inputs)
+        names += " >" + input + "<";
+    if (!names.empty())
+        std::fprintf(stderr, "%s: WARNING: only one page was taken of%s\n", tool, names.c_str());
 }
 
 int call_main(int (*main)(int argc, char **argv), std::vector<std::string> words) {

@@ -30,6 +30,9 @@ private:
     int files_ = 0;
 };
 
+// Names on standard error the inputs that hold more pages than were taken. Nothing for none.
+void tell_dropped_pages(const char *tool, const std::vector<std::string> &inputs);
+
 // Calls a tool's main function with these words.
 int call_main(int (*main)(int argc, char **argv), std::vector<std::string> words);
 

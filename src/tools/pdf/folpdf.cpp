@@ -6,6 +6,8 @@
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
 #include "image/magick_limits.h"
+#include "image/whole_file.h"
+#include "tools/command_line.h"
 #include "tools/pdf/folpdf_compr.h"
 #include "tools/pdf/folpdf_run.h"
 
@@ -115,6 +117,8 @@ bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int
         std::printf("folpdf: ERROR: output is an input >%s<\n", image.c_str());
         return false;
     }
+    if (has_further_pages(image))
+        run.dropped_pages.push_back(image);
     resolution_t dpi;
     if (run.compr || run.resample) {
         std::printf("folpdf: compr=%d resample=%d >%s<\n", run.compr, run.resample, image.c_str());
@@ -153,10 +157,12 @@ bool write_document(folpdf_run_t &run) {
         run.turn.reset();
     }
     folpdf_finish(run.pdf.get());
-    if (run.output.commit())
-        return true;
-    std::printf("folpdf: ERROR: write >%s<\n", run.outfile.c_str());
-    return false;
+    if (!run.output.commit()) {
+        std::printf("folpdf: ERROR: write >%s<\n", run.outfile.c_str());
+        return false;
+    }
+    ktl::tell_dropped_pages("folpdf", run.dropped_pages);
+    return true;
 }
 
 bool check_operands(const folpdf_run_t &run) {

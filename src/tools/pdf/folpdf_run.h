@@ -59,6 +59,7 @@ struct folpdf_run_t {
 
     pdf_output output;
     std::unique_ptr<folpdf_t> pdf = folpdf_new();
+    std::vector<std::string> dropped_pages; // images with more pages than were taken
 
     std::string temporary_path(const char *name) const;
     // The same for a new file: its folder is made, and the file of an earlier page removed. The names are the

@@ -225,12 +225,13 @@ bool add_as_jpeg(folpdf_run_t &run, const std::string &path, const tiff_image_t 
 }
 
 // The same image as one strip of a coding that PDF files know. Null, with a message, when that fails.
-tiff_ptr rewrite(folpdf_run_t &run, const std::string &path) {
+tiff_ptr rewrite(folpdf_run_t &run, const std::string &path, TIFF *page) {
     std::string rewritten = run.new_temporary("tif.tmp");
     std::printf("folpdf: do_tiff_image: convert striped tiff file >%s<>%s<\n", path.c_str(),
                 rewritten.c_str());
-    if (ktl::call_main(main_foltif, {"foltif", "-s", "-r4000000000", "-c", "zip:1", "-f", "msb2lsb", "-p",
-                                     "contig", path, rewritten})
+    if (ktl::call_main(main_foltif,
+                       {"foltif", "-s", "-r4000000000", "-c", "zip:1", "-f", "msb2lsb", "-p", "contig", "-o",
+                        std::to_string(TIFFCurrentDirOffset(page)), path, rewritten})
         != 0) {
         std::printf("folpdf: do_tiff_image: ERROR: convert tiff file >%s<>%s<\n", path.c_str(),
                     rewritten.c_str());
@@ -264,7 +265,7 @@ bool add_tiff_page(folpdf_run_t &run, const page_file_t &page, folpdf_img_info_t
         return add_raw_page(run, image, size);
     if (image.strips > 1)
         std::printf("folpdf: do_tiff_image: strips %d > 1\n", image.strips);
-    tiff_ptr rewritten = rewrite(run, path);
+    tiff_ptr rewritten = rewrite(run, path, tiff.get());
     if (!rewritten)
         return false;
     tiff_image_t whole(rewritten.get());

@@ -149,8 +149,6 @@ void find_place(const std::string &pdf, const image_t &image, page_t &page) {
     if (matrix == drawn.npos
         || std::sscanf(&drawn[matrix], "matrix(%lf,%lf,%lf,%lf,%lf,%lf)", &a, &b, &c, &d, &x, &y) != 6)
         throw failure("the image's place on the page is not known");
-    if (page.turned % 180 != 0)
-        std::swap(page.width, page.height);
     const double w = image.width, h = image.height;
     page.matrix = matrix_text(a * w, -b * w, -c * h, d * h, c * h + x, page.height - d * h - y);
 }
@@ -162,15 +160,21 @@ void find_stencil(const std::string &pdf, page_t &page) {
     std::filesystem::create_symlink(std::filesystem::absolute(pdf), copy);
     const std::string drawn = end_of_output({"pdftohtml", "-xml", "-zoom", "3", "-stdout", copy});
     const std::size_t at = drawn.find("<image ");
-    int top = 0, left = 0, width = 0, height = 0;
-    if (at == drawn.npos || page.turned
+    int top = 0, left = 0, width = 0, height = 0; // from the image's own corner, so negative on a turned page
+    const int turns = page.turned / 90 % 4;
+    if (at == drawn.npos
         || std::sscanf(&drawn[at], "<image top=\"%d\" left=\"%d\" width=\"%d\" height=\"%d\"", &top, &left,
                        &width, &height)
                != 4
-        || width <= 0 || height <= 0)
+        || width == 0 || height == 0 || (width < 0) != (turns >= 2)
+        || (height < 0) != (turns == 1 || turns == 2))
         throw failure("the image's place on the page is not known");
-    page.matrix =
-        matrix_text(width / 3.0, 0, 0, height / 3.0, left / 3.0, page.height - (top + height) / 3.0);
+    const double w = std::abs(width) / 3.0, h = std::abs(height) / 3.0,
+                 x = std::min(left, left + width) / 3.0, y = page.height - std::max(top, top + height) / 3.0;
+    page.matrix = turns == 0   ? matrix_text(w, 0, 0, h, x, y)
+                  : turns == 1 ? matrix_text(0, -h, w, 0, x, y + h)
+                  : turns == 2 ? matrix_text(-w, 0, 0, -h, x + w, y + h)
+                               : matrix_text(0, h, -w, 0, x + w, y);
 }
 
 void print_head(const page_t &page, unsigned width, unsigned height, int colormode, int compression) {
@@ -225,7 +229,10 @@ std::string encode(std::FILE *in, const tvk_pnm_header_t &header, bool invert, c
 void print_image(const std::string &pdf) {
     page_t page = page_of(pdf);
     image_t image = find_image(pdf);
-    if (!fills(image, page))
+    const bool is_placed = !fills(image, page);
+    if (page.turned % 180 != 0) // as it is shown
+        std::swap(page.width, page.height);
+    if (is_placed)
         image.stencil ? find_stencil(pdf, page) : find_place(pdf, image, page);
     temporary_folder folder;
     std::vector<std::string> command = {"pdfimages", pdf, folder / "image"};

@@ -6,6 +6,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "image/tiff_output.h"
+#include "image/whole_file.h"
 #include "tools/command_line.h"
 #include "tools/readers/resolution.h"
 #include "tools/tiff/foltif_run.h"
@@ -59,8 +60,8 @@ void open_bias(foltif_t &run, const std::string &path) {
 }
 
 // As far as it goes; "-1" and numbers above 2^31 are meant to give all 32 bits.
-std::uint32_t number(const std::string &text, int base = 10) {
-    return static_cast<std::uint32_t>(std::strtoll(text.c_str(), nullptr, base));
+std::uint32_t number(const std::string &text) {
+    return static_cast<std::uint32_t>(std::strtoll(text.c_str(), nullptr, 10));
 }
 
 void set_option(foltif_t &run, char letter, const std::string &value) {
@@ -99,7 +100,7 @@ void set_option(foltif_t &run, char letter, const std::string &value) {
         run.tilewidth = number(value);
         break;
     case 'o':
-        run.diroff = number(value, 0);
+        run.diroff = std::strtoull(value.c_str(), nullptr, 0);
         break;
     case 'r':
         run.rowsperstrip = number(value);
@@ -224,7 +225,8 @@ private:
 bool copy_input(foltif_t &run, const std::string &name, TIFF *out) {
     tiff_ptr in = open_page(run, name, TIFFFileName(out));
     if (run.diroff && !TIFFSetSubDirectory(in.get(), run.diroff)) {
-        TIFFError(TIFFFileName(in.get()), "Error, setting subdirectory at %#x", run.diroff);
+        TIFFError(TIFFFileName(in.get()), "Error, setting subdirectory at %#llx",
+                  static_cast<unsigned long long>(run.diroff));
         std::printf("foltif: Error return -1\n");
         throw exit_status{1};
     }
@@ -240,6 +242,9 @@ bool copy_input(foltif_t &run, const std::string &name, TIFF *out) {
         if (!TIFFWriteDirectory(out))
             return false;
     } while (images.next(in.get()));
+    const std::string file = TIFFFileName(in.get());
+    if (!run.diroff && !name.starts_with(run.comma) && has_further_pages(file)) // else they were chosen
+        run.dropped_pages.push_back(file);
     return true;
 }
 
@@ -280,6 +285,7 @@ void join(foltif_t &run, std::span<const std::string> inputs, const std::string 
     std::printf("foltif: close dst file >%s<\n", target.c_str());
     if (!out.commit())
         end_with_size(out.size());
+    ktl::tell_dropped_pages("foltif", run.dropped_pages);
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include <optional>
 #include <source_location>
 #include <string>
+#include <vector>
 
 // Ends a run with this exit status. Whoever throws it has said why.
 struct exit_status {
@@ -27,7 +28,7 @@ struct foltif_t {
     // How the input is read.
     char comma = ',';
     bool ignore = false;
-    std::uint32_t diroff = 0;
+    std::uint64_t diroff = 0;
     tiff_ptr bias;
 
     // The job.
@@ -40,6 +41,7 @@ struct foltif_t {
     int pageNum = 0; // of the next page; -1 keeps the input's numbers
     std::string tmp_image1;
     std::string tmp_image2;
+    std::vector<std::string> dropped_pages; // inputs with more pages than were taken
 };
 
 // With every missing folder above it. A failure is reported; creating the file will fail next.

@@ -1,14 +1,18 @@
 #include "base/core/file_io.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "image/load/decoders.h"
+#include "image/turned_lines.h"
 #include "image/tvk_img_check.h"
 #include "tools/command_line.h"
 #include "tools/readers/pdf_image.h"
 #include "tools/tiff/foltif_run.h"
+#include "tools/tiff/tif_copy.h"
 #include "tools/tiff/to_tiff.h"
 #include "tools/tiff/to_tiff_options.h"
 
 #include <cerrno>
+#include <cmath>
 #include <cstring>
 #include <fcntl.h>
 
@@ -21,13 +25,15 @@ int probe(cstr path) {
 }
 
 // Puts the image of a PDF page into the first temporary file: a JPEG file as it is, other data as a TIFF.
-bool extract_pdf_image(const foltif_t &run, cstr pdf) {
+// `place` gets the matrix that lays it on the page.
+bool extract_pdf_image(const foltif_t &run, cstr pdf, std::optional<std::array<double, 6>> &place) {
     ktl::unique_fd file;
     tiff_ptr tiff;
     int open_error = 0;
     bool written = true;
     std::int64_t missing = 0; // samples that are still to come, in bytes
     auto create = [&](const pdf_image_t &info) {
+        place = info.place;
         bool bitonal = info.colormode == 2 || info.colormode == 8;
         if (info.compression && !bitonal) {
             file.reset(tvk_open(run.tmp_image1, O_WRONLY | O_CREAT | O_TRUNC, 0666));
@@ -80,6 +86,57 @@ bool extract_pdf_image(const foltif_t &run, cstr pdf) {
     return whole;
 }
 
+// Copies an image as its PDF page shows it. There is no copy when the page shows it as it is stored.
+bool make_upright(const std::string &stored, const std::string &upright, const std::array<double, 6> &place) {
+    const auto [a, b, c, d, x, y] = place; // to the right in the image is (a, b) on the page, and up (c, d)
+    const bool mirrored = a * d < b * c;
+    int turns = std::abs(a) >= std::abs(b) ? (a < 0) * 2 : b < 0 ? 1 : 3;
+    if (turns == 0 && !mirrored)
+        return true;
+    if (mirrored) // its lines then come from the bottom up
+        turns = (4 - turns) % 4;
+    const decoded_t decoded = loadTiff(stored, ktl::stop_flag());
+    const tiff_ptr in(tvk_TIFFOpen(stored, "r")), out(tvk_TIFFOpen(upright, "w"));
+    if (!decoded.image || decoded.ends_early || !in || !out)
+        return false;
+    auto field = [&]<typename Value>(std::uint32_t tag, Value otherwise) {
+        return tiff_field<Value>(in.get(), tag).value_or(otherwise);
+    };
+    const auto [width, height] = turned_size(*decoded.image, turns);
+    const int samples = decoded.image->imgBpp / 8, line = width * samples;
+    const bool bitonal = field(TIFFTAG_BITSPERSAMPLE, std::uint16_t{1}) == 1;
+    to_tiff_t options;
+    options.compression = {.scheme = field(TIFFTAG_COMPRESSION, std::uint16_t{COMPRESSION_NONE}),
+                           .quality = fine_quality};
+    bool written = set_to_tiff_fields(out.get(), options,
+                                      {.width = std::uint32_t(width),
+                                       .length = std::uint32_t(height),
+                                       .spp = std::uint16_t(samples),
+                                       .bits = std::uint16_t(bitonal ? 1 : 8),
+                                       .photometric = std::uint16_t(bitonal        ? PHOTOMETRIC_MINISWHITE
+                                                                    : samples == 1 ? PHOTOMETRIC_MINISBLACK
+                                                                                   : PHOTOMETRIC_RGB),
+                                       .single_strip = true});
+    const float dots[] = {field(TIFFTAG_XRESOLUTION, 0.F), field(TIFFTAG_YRESOLUTION, 0.F)};
+    set_to_tiff_resolution(out.get(), dots[turns % 2], dots[1 - turns % 2],
+                           field(TIFFTAG_RESOLUTIONUNIT, std::uint16_t{RESUNIT_INCH}));
+    std::uint32_t size = 0;
+    if (void *profile = nullptr; TIFFGetField(in.get(), TIFFTAG_ICCPROFILE, &size, &profile))
+        TIFFSetField(out.get(), TIFFTAG_ICCPROFILE, size, profile);
+    constexpr int at_once = 64;
+    std::vector<std::uint8_t> lines(std::size_t(line) * at_once), bits(bitonal ? (width + 7) / 8 : 0);
+    for (int y = 0; written && y < height; y++) {
+        const int row = y % at_once, count = std::min(at_once, height - (y - row));
+        if (row == 0)
+            get_turned_lines(*decoded.image, turns, mirrored ? height - y - count : y, count, lines.data());
+        std::uint8_t *pixels = &lines[std::size_t(line) * (mirrored ? count - 1 - row : row)];
+        if (bitonal)
+            tvk_img_gray_to_bit(pixels, bits.data(), 0, width);
+        written = TIFFWriteScanline(out.get(), bitonal ? bits.data() : pixels, std::uint32_t(y)) == 1;
+    }
+    return written && TIFFWriteDirectory(out.get());
+}
+
 struct converter_t {
     const char *kind;
     const char *name = nullptr; // null: the library opens the file itself, or fails to
@@ -130,8 +187,9 @@ tiff_ptr openSrcImage(foltif_t &run, cstr path) {
         tvk_unlink(run.tmp_image1);
         tvk_unlink(run.tmp_image2);
     }
+    std::optional<std::array<double, 6>> place;
     if (format == IMG_TYPE_PDF) {
-        if (!extract_pdf_image(run, path))
+        if (!extract_pdf_image(run, path, place))
             return nullptr;
         source = run.tmp_image1;
         format = probe(source);
@@ -153,6 +211,16 @@ tiff_ptr openSrcImage(foltif_t &run, cstr path) {
         if (status != 0)
             tvk_unlink(run.tmp_image2); // a part of a page is none
         source = run.tmp_image2;
+    }
+    if (place) {
+        const std::string &upright = source == run.tmp_image1 ? run.tmp_image2 : run.tmp_image1;
+        tvk_unlink(upright);
+        if (!make_upright(source, upright, *place)) {
+            std::printf("foltif: ERROR: Turn src image: >%s<\n", path.c_str());
+            return nullptr;
+        }
+        if (tvk_exists(upright))
+            source = upright;
     }
     if (!tvk_exists(source))
         std::printf("foltif: file %s does not exist\n", source.c_str());

@@ -65,9 +65,6 @@ constexpr TIFFFieldInfo xtiffFieldInfo[] = {
      const_cast<char *>("DateTimeOriginal")},
 };
 
-// Of JPEG data that is coded anew though nobody asked for it.
-constexpr int fine_quality = 92;
-
 template <typename... Value>
 void copy_field(TIFF *in, TIFF *out, std::uint32_t tag, Value... value) {
     if (TIFFGetField(in, tag, &value...))
@@ -332,6 +329,13 @@ bool tif_copy_dir(foltif_t &run, TIFF *in, TIFF *out) {
         return false;
     tif_trace("pickCopyFunc");
     const tif_copy_routine_t *routine = pickCopyFunc(job);
+    // The library would call the planes YCbCr, but write those of RGB.
+    if (routine && !copies_coded_data(*routine) && compression == COMPRESSION_JPEG
+        && tiff_field<std::uint16_t>(out, TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_YCBCR
+        && tiff_field<std::uint16_t>(out, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE) {
+        TIFFError(TIFFFileName(in), "JPEG holds separate planes only of RGB (-c jpeg:r)");
+        return false;
+    }
     // Strips that are copied may have any height; those that are coded hold whole blocks of pixels.
     if (routine && !copies_coded_data(*routine) && compression == COMPRESSION_JPEG && !*run.outtiled
         && run.rowsperstrip == 0) {

@@ -17,6 +17,9 @@ struct tiff_compression_t {
     int jpegcolormode = JPEGCOLORMODE_RGB;
 };
 
+// Of JPEG data that is coded anew though nobody asked for it.
+inline constexpr int fine_quality = 92;
+
 // Reads words such as "jpeg:90:r", "g3:2d:fill" or "lzw:2". False for any other; a later word adds to an
 // earlier one.
 bool parse_compression(cstr word, tiff_compression_t &compression);

@@ -110,6 +110,9 @@ TEST(foreign_pages, keep_their_margins) {
                  {"", on_its_side},
                  {"", "3 Tr " + text}, // read by OCR, and not to be seen
                  {"", upright, "/ImageMask true"},
+                 {"/Rotate 90", upright, "/ImageMask true"},
+                 {"/Rotate 180", upright, "/ImageMask true"},
+                 {"/Rotate 270", upright, "/ImageMask true"},
                  {"", "60 0 0 90 0 0 cm /X Do", "/ImageMask true"},
                  {"", upright, "/ImageMask true/Decode[1 0]"}};
     folpdf_job job;
@@ -131,6 +134,39 @@ TEST(foreign_pages, keep_their_margins) {
 
     write_file(job / "images/page", pdf_of_one_page("", text, as_jpeg, jpeg));
     EXPECT_NE(job.run({"page"}).status, 0); // the text would be lost
+}
+
+// Neither the page's turn nor that of its image may get lost with the PDF file.
+TEST(foreign_pages, stand_upright_in_a_tiff_file) {
+    const std::string upright = "40 0 0 30 15 50 cm /X Do", on_its_side = "0 40 -30 0 40 45 cm /X Do",
+                      from_the_bottom = "40 0 0 -30 15 80 cm /X Do";
+    auto shows_it = [](const std::string &turn) {
+        return KTL_BIN_DIR "/foltif page out.tif && convert in.ppm " + turn
+               + " shown.ppm && compare -metric AE shown.ppm out.tif null:";
+    };
+    const struct {
+        std::string page, contents, turn;
+    } cases[] = {{"", upright, ""},
+                 {"/Rotate 90", upright, "-rotate 90"},
+                 {"/Rotate 180", upright, "-rotate 180"},
+                 {"", on_its_side, "-rotate 270"},
+                 {"/Rotate 90", on_its_side, ""},
+                 {"", from_the_bottom, "-flip"},
+                 {"/Rotate 270", from_the_bottom, "-flip -rotate 270"}};
+    folpdf_job job;
+    make_page(job, "true");
+    const std::string pixels = read_file(job / "images/in.ppm");
+    for (const auto &[page, contents, turn] : cases) {
+        write_file(job / "images/page",
+                   pdf_of_one_page(page, contents, "/ColorSpace/DeviceRGB/BitsPerComponent 8",
+                                   pixels.substr(pixels.size() - 100 * 75 * 3)));
+        make_page(job, shows_it(turn));
+    }
+    make_page(job,
+              "convert in.ppm in.tif && " KTL_BIN_DIR
+              "/folpdf -outfile in.pdf in.tif && qpdf --rotate=+90 in.pdf page && "
+                  + shows_it("-rotate 90"),
+              {100, 75, 1});
 }
 
 TEST(foreign_pages, may_be_larger_than_debian_allows) {

@@ -138,6 +138,22 @@ TEST(foltif_job, selects_images_of_an_input) {
     EXPECT_EQ(widths({",9"}), "20 ");
 }
 
+TEST(foltif_job, names_the_inputs_of_which_it_took_one_page) {
+    job job;
+    const std::string images = job.capture + "/images/";
+    for (const char *name : {"2.tif", "3.tif"})
+        for (int width : {300, 290})
+            write_tiff(images + name, {.width = width, .append = width == 290});
+    for (int width : {300, 30}) // with a thumbnail
+        write_tiff(images + "4.tif", {.width = width, .append = width == 30});
+    const tool_result result = job.run({}, {"1.tif", "2.tif", "3.tif", "4.tif"});
+    EXPECT_EQ(result.status, 0) << result.output;
+    EXPECT_TRUE(result.says("foltif: WARNING: only one page was taken of >" + images + "2.tif< >" + images
+                            + "3.tif<\n"))
+        << result.output;
+    EXPECT_FALSE(job.run({}, {"1.tif", "4.tif"}).says("WARNING"));
+}
+
 // Every failure has its status, leaves the output as it was, and touches no page.
 TEST(foltif_job, fails_without_damage) {
     job job;
@@ -158,6 +174,7 @@ TEST(foltif_job, fails_without_damage) {
     write_file(images + "max.pgm", "P5 1 1 65535\nab");
     write_file(images + "nothing", "");
     write_tiff(images + "deep.tif", {.bits = 48});
+    write_tiff(images + "planes.tif", {.planar_separate = true});
     write_file(job / "bad.tag", "string {");
     write_file(job.output, "old book");
 
@@ -184,6 +201,8 @@ TEST(foltif_job, fails_without_damage) {
         {3, {}, "text.ppm"},
         {2, {}, "max.pgm"},
         {11, {"-p", "separate"}, "deep.tif"},
+        {11, {"-p", "separate"}, "whole.jpg"},
+        {11, {"-c", "jpeg"}, "planes.tif"},
         {11, {"-c", "g4"}, "1.tif"},
         {11, {"-I", job / "bad.tag"}, "1.tif"},
         {11, {"-c", "jbig", "-r", "-1"}, "1.tif"},

@@ -137,6 +137,7 @@ TEST(foltif, takes_coding_options) {
     } const cases[] = {
         {{"-c", "jpeg:90"}, {.rows_per_strip = 3}, 7, PHOTOMETRIC_YCBCR, 16},
         {{"-c", "jpeg:r:90"}, {.compression = 7}, 7, PHOTOMETRIC_RGB, 47},
+        {{"-c", "jpeg:r:90", "-p", "separate"}, {}, 7, PHOTOMETRIC_RGB, 47},
         {{"-c", "none"}, {.compression = 7}, 1, PHOTOMETRIC_RGB, 47},
         {{"-c", "zip"}, {.compression = 5}, 32946, PHOTOMETRIC_RGB, 47},
         {{"-c", "g3:2d:fill"}, {.bits = 1}, 3, PHOTOMETRIC_MINISBLACK, 47},
