@@ -5,6 +5,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/process/aside.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 
@@ -57,6 +58,15 @@ void sweep(cstr folder) {
 }
 
 } // namespace
+
+std::future<void> remove_left_work_folders() {
+    return run_aside([place = place_below(nullptr)] {
+        if (!tvk_exists(place))
+            return;
+        sweep(place);
+        ::rmdir(place.c_str());
+    });
+}
 
 work_folder::work_folder(cstr parent) {
     const std::string place = place_below(parent);

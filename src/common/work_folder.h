@@ -3,11 +3,16 @@
 
 #include "base/core/file_io.h"
 
+#include <future>
 #include <memory>
 #include <string>
 #include <vector>
 
 namespace ktl {
+
+// For the start of a program: what killed ones left in the environment's temporary folder goes, beside the
+// main thread, since it may be large.
+std::future<void> remove_left_work_folders();
 
 // A new folder below `parent`, or the environment's temporary one, in that of this machine and account. It
 // goes with this object; after a kill the next one that is made there removes it, unless it is kept.

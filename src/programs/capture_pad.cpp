@@ -40,8 +40,11 @@ choices configured_choices() {
     auto stored = [](cstr id, cstr symbol) {
         return ktl_env_cfg_get_str(nullptr, id, ktl_env_get(nullptr, symbol));
     };
-    return {{stored("Scanner.Name", "DEFAULT_SCANNER_NAME"), stored("Scanner.Host", "DEFAULT_SCANNER"),
-             stored("Scanner.Proxy", "DEFAULT_PROXY")},
+    const std::string name = stored("Scanner.Name", "DEFAULT_SCANNER_NAME");
+    const bool is_first = name == ktl_env_get(nullptr, "DEFAULT_SCANNER_NAME"); // that of the set-up
+    return {ktl::pad::as_listed({name, stored("Scanner.Host", "DEFAULT_SCANNER"),
+                                 stored("Scanner.Proxy", "DEFAULT_PROXY"),
+                                 ktl_env_cfg_get_str(nullptr, "Scanner.Id", is_first ? "0000000000" : "")}),
             KTL_ENV->path_tmp};
 }
 
@@ -57,6 +60,8 @@ bool read_command_line(argv_t args, choices &chosen) {
             return true;
         const std::string_view word = args.front();
         args = args.subspan(1);
+        if (word == "-host" || word == "-ip")
+            chosen.scanner.id.clear();
         if (word == "-batch-scan")
             chosen.batch = true;
         else if (word == "-displays")

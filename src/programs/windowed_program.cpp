@@ -4,6 +4,7 @@
 #include "base/process/aside.h"
 #include "common/global_prop.h"
 #include "common/ktl_read_env.h"
+#include "common/work_folder.h"
 #include "gui/dialog/register.h"
 #include "gui/fields/register.h"
 #include "gui/script/register.h"
@@ -59,6 +60,7 @@ windowed_program::windowed_program(int &argc, char **&argv, const program_start 
         start.registrations();
     env_ = ktl_read_env(PROGRAM_VERSION, start.log_id, start.check_first, start.log_stdout);
     ktl_env_cfg_open(env_.get(), start.cfg_id);
+    remove_left_work_folders();
     if (!start.theme.empty())
         LogPrint(1, "THEME ->%s<\n", start.theme.c_str());
     load_theme(cstr(start.theme).not_empty());

@@ -1,6 +1,7 @@
 #include "common/work_folder.h"
 
 #include "base/core/host.h"
+#include "common/ktl_env.h"
 #include "test-support/killed_writer.h"
 #include "test-support/temp_dir.h"
 
@@ -62,6 +63,24 @@ TEST_F(WorkFolder, TheNextOneRemovesWhatAKillLeftButNoScanThatNobodyHasSaved) {
     }
     EXPECT_EQ(files_left(), 2);
     EXPECT_EQ(read_file(in_use / "scan"), "mine");
+}
+
+TEST_F(WorkFolder, AStartRemovesWhatKillsLeftAndNothingThatAnybodyNeeds) {
+    ktl_env_t env;
+    env.path_tmp = root.path();
+    KTL_ENV = &env;
+    const ktl::work_folder in_use;
+    write_file(in_use / "scan", "mine");
+    kill_one(true);
+    kill_one(false);
+    const std::string elsewhere = root / "other-machine-anna/a1"; // whose lock may not be seen here
+    fs::create_directories(elsewhere);
+    write_file(elsewhere + "/scan", "hers");
+    write_file(elsewhere + ".lock", "");
+    EXPECT_EQ(files_left(), 4);
+    ktl::remove_left_work_folders().wait();
+    EXPECT_EQ(files_left(), 3);
+    EXPECT_EQ(read_file(in_use / "scan") + read_file(elsewhere + "/scan"), "minehers");
 }
 
 } // namespace

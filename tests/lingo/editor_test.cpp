@@ -270,6 +270,11 @@ TEST_F(LingoEditor, HelpShowsTheManual) {
     expect_box("TvkMsg", "Error starting PDF viewer.", "Ok");
     click(window, "Help");
 
+    write_file(dir / "xpdf", "#!/bin/sh\nexit 1\n");
+    fs::permissions(dir / "xpdf", fs::perms::owner_all);
+    expect_box("TvkMsg", "Error starting PDF viewer.", "Ok");
+    click(window, "Help");
+
     write_file(dir / "xpdf", "#!/bin/sh\n/usr/bin/pdftotext \"$1\" '" + (dir / "shown") + "'\n");
     fs::permissions(dir / "xpdf", fs::perms::owner_all);
     click(window, "Help");

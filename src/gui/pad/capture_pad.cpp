@@ -209,6 +209,7 @@ void tvk_capture_pad_set_menu(TvkCapturePad *pad, cstr menu) {
 void tvk_capture_pad_set_scanner(TvkCapturePad *pad, const pad_scanner_t &scanner) {
     auto &m = pad->m;
     m.address = scanner;
+    ktl_env_cfg_set_str(nullptr, "Scanner.Id", scanner.id);
     ktl_env_cfg_set_str(nullptr, "Scanner.Name", scanner.name);
     ktl_env_cfg_set_str(nullptr, "Scanner.Host", scanner.host);
     ktl_env_cfg_set_str(nullptr, "Scanner.Proxy", scanner.proxy);

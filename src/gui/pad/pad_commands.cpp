@@ -32,10 +32,7 @@ int set_up_with(TvkCapturePad *pad, const std::optional<pad_scanner_t> &scanner)
 
 std::optional<pad_scanner_t> scanner_of_program() {
     const std::string id = ktl_env_cfg_get_str(nullptr, cfg_key::scanner_id, "0000000000");
-    if (!ktl_scanner_cfg_exist(nullptr, id))
-        return std::nullopt;
-    const ktl_scanner_cfg_t scanner = ktl_scanner_cfg_read_file(nullptr, id);
-    return pad_scanner_t{scanner.name, scanner.host, scanner.proxy};
+    return ktl_scanner_cfg_exist(nullptr, id) ? std::optional(as_listed({.id = id})) : std::nullopt;
 }
 
 // The viewer gets copies, since it may be an editor.

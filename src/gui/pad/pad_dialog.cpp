@@ -103,10 +103,9 @@ void show_scanner(TvkPadDialog *self, const pad_scanner_t &scanner) {
 
 void select_scanner(TvkPadDialog *self) {
     const ktl::weak<> alive(GTK_WIDGET(self));
-    if (const auto id = ktl::choose_scanner(GTK_WIDGET(self)); id && alive) {
-        const ktl_scanner_cfg_t chosen = ktl_scanner_cfg_read_file(nullptr, id);
-        show_scanner(self, {chosen.name, chosen.host, chosen.proxy});
-    }
+    const auto id = ktl::choose_scanner(GTK_WIDGET(self));
+    if (alive)
+        show_scanner(self, ktl::pad::as_listed(id ? pad_scanner_t{.id = *id} : self->m.scanner));
 }
 
 // In line with the fields of the script.
@@ -182,12 +181,18 @@ static void tvk_pad_dialog_init(TvkPadDialog *self) {
 
 namespace ktl::pad {
 
+pad_scanner_t as_listed(const pad_scanner_t &scanner) {
+    const ktl_scanner_cfg_t listed = ktl_scanner_cfg_read_file(nullptr, scanner.id);
+    return listed.scanner_id.empty() ? scanner
+                                     : pad_scanner_t{listed.name, listed.host, listed.proxy, scanner.id};
+}
+
 std::optional<pad_scanner_t> edit_session(GtkWidget *parent, cstr session, const pad_scanner_t &scanner) {
     const ref self = new_dialog(parent, session);
     if (!self)
         return std::nullopt;
     tvk_dialog_set_title(TVK_DIALOG(self.get()), lingo_get_string("pad-dialog", "Capture Pad Setup"));
-    show_scanner(self.get(), scanner);
+    show_scanner(self.get(), as_listed(scanner));
     return run(self, parent) ? std::optional(self->m.scanner) : std::nullopt;
 }
 

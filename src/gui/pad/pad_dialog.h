@@ -16,9 +16,13 @@ GType tvk_pad_dialog_get_type();
 
 struct pad_scanner_t {
     std::string name, host, proxy;
+    std::string id; // in the list of scanners; empty for one that is only an address
 };
 
 namespace ktl::pad {
+
+// With the address that the list has now: somebody may have corrected it there.
+pad_scanner_t as_listed(const pad_scanner_t &scanner);
 
 // All fields, below those of the scanner. The scanner to use from now on; none after Cancel.
 std::optional<pad_scanner_t> edit_session(GtkWidget *parent, cstr session, const pad_scanner_t &scanner);

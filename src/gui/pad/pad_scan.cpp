@@ -121,7 +121,15 @@ int start_scan(TvkCapturePad *pad, int scan_count) {
     auto &m = pad->m;
     LogPrint(1, "pad: scan_ctrl_cb: entry\n");
     if (!m.skv_par) {
-        show_message(pad, "dlg_info", lingo_get_string("common", "Can't get scanner settings. viewer modus"));
+        show_message(
+            pad, "dlg_info",
+            m.standalone
+                ? lingo_get_string(
+                    "capture_pad",
+                    "No scanner is connected. To scan, choose one with File > Scanner and session")
+                : lingo_get_string(
+                    "capture_pad",
+                    "No scanner is connected. To scan, choose one in the main window with Scan > Choose scanner"));
         return 1;
     }
     const bool writes_there = m.standalone || m.session.capture_to_image_path;

@@ -151,7 +151,8 @@ bool store_main_cfg(ktl_env_t *env, const values_t &values) {
            == 0;
 }
 
-// What can be saved is saved, whatever else fails.
+// Folders that cannot be made are to be corrected first. Then what can be saved is saved, whatever else
+// fails.
 void save(TvkSetup *self) {
     ktl_env_t *env = self->m.ktl_env;
     ktl::weak window(GTK_WIDGET(self));
@@ -169,17 +170,22 @@ void save(TvkSetup *self) {
     if (!ktl::may_use_folder(GTK_WIDGET(self), values[CAPTURE])
         || !ktl::may_use_folder(GTK_WIDGET(self), values[FINALIZE]))
         return;
+    // Here, where they were just typed. Later a missing one lies on a disk or share that is not there.
+    for (const auto &[field, failure] :
+         {std::pair(CAPTURE, lingo_get_string("setup", "ERROR: The capture directory cannot be created")),
+          {FINALIZE, lingo_get_string("setup", "ERROR: The finalize path cannot be created")}})
+        if (!values[field].empty() && cre_dir(nullptr, values[field]) != 0) {
+            check(false, failure);
+            if (window)
+                gtk_widget_grab_focus(self->m.entries[field]);
+            return;
+        }
     for (int field = 0; field < FIELDS; field++)
         ktl_env_set(env, fields[field].typ, fields[field].symbol, cstr(values[field]).not_empty());
     bool has_folders =
         cre_dir(nullptr, env->path_user_cfg) == 0 && cre_dir(nullptr, env->path_cfg_scanner) == 0;
     if (tell_language_box(self, "signal-ktl-setup-set-cfg") == 0) // else it has said that it cannot write
         check(has_folders && ktl_write_env(env) == 0, lingo_get_string("setup", "ERROR: write settings"));
-    // Here, where they were just typed. Later a missing one lies on a disk or share that is not there.
-    check(values[CAPTURE].empty() || cre_dir(nullptr, values[CAPTURE]) == 0,
-          lingo_get_string("setup", "ERROR: The capture directory cannot be created"));
-    check(values[FINALIZE].empty() || cre_dir(nullptr, values[FINALIZE]) == 0,
-          lingo_get_string("setup", "ERROR: The finalize path cannot be created"));
 
     const std::string file = gen_path({env->path_cfg_scanner, FIRST_SCANNER});
     const char *not_stored = lingo_get_string("scanner-edit", "ERROR: open scanner definition file");

@@ -13,6 +13,7 @@
 #include "gui/signals/command.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/icon.h"
+#include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/widget.h"
 #include "gui/view/view.h"
@@ -62,9 +63,13 @@ int toggle_setting(GtkWidget *settings, cstr msg) {
 void show_pdf(GtkWidget *parent, cstr file) {
     const std::vector<std::string> command =
         command_for_file(ktl_env_get(nullptr, "SYSTEM_PDF_VIEWER"), file);
-    if (command.empty() || tvk_execute(command) != 0)
-        tvk_status_msg(parent, icon_get("dlg_error"),
-                       lingo_get_string("common", "Error starting PDF viewer."));
+    auto tell = [window = weak<>(parent)] {
+        if (window)
+            tvk_status_msg(window.get(), icon_get("dlg_error"),
+                           lingo_get_string("common", "Error starting PDF viewer."));
+    };
+    if (command.empty() || tvk_execute(command, [tell] { post_to_main_thread(tell); }) != 0)
+        tell();
 }
 
 void save_log_files(GtkWidget *parent) {

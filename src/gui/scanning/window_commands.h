@@ -5,7 +5,7 @@
 
 namespace ktl {
 
-// In the program of the symbol SYSTEM_PDF_VIEWER. The operator is told when that does not start.
+// In the program of the symbol SYSTEM_PDF_VIEWER. The operator is told when that does not start or fails.
 void show_pdf(GtkWidget *parent, cstr file);
 
 // Asks for a name, and saves under it the log, the log of the run before and the dump of the last scan.

@@ -4,6 +4,7 @@
 #include "base/files/path.h"
 #include "base/process/tvk_execute.h"
 #include "gui/toolkit/file_sel.h"
+#include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 #include "lingo/editor/define.h"
@@ -178,11 +179,16 @@ void lingo_window::settings() {
 
 void lingo_window::help() {
     const std::string manual = gen_path({lingo_global.doc_dir, "lingo.pdf"});
+    auto failed = [this, window = window_] {
+        if (window)
+            tell(lingo_get_string("common", "Error starting PDF viewer."));
+    };
     LogPrint(1, "cb_help: >%s< >%s<\n", lingo_global.doc_dir.c_str(), manual.c_str());
     if (check_file_exist_read(manual) != 0)
         tell(lingo_get_string("common", "Error: Manual not found."));
-    else if (tvk_execute({"xpdf", manual}) != 0 && !glade_util_url_show(manual))
-        tell(lingo_get_string("common", "Error starting PDF viewer."));
+    else if (tvk_execute({"xpdf", manual}, [failed] { post_to_main_thread(failed); }) != 0
+             && !glade_util_url_show(manual))
+        failed();
 }
 
 void lingo_window::exit() {

@@ -5,6 +5,7 @@
 #include "base/files/path.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "common/ktl_scanner_cfg.h"
 #include "gui/dialog/register.h"
 #include "gui/fields/register.h"
 #include "gui/script/register.h"
@@ -471,6 +472,35 @@ TEST_F(Pad, KeepsItsPagesWhenTheScannerIsGone) {
     EXPECT_FALSE(gtk_widget_get_visible(pad->m.scan_ctrl));
     EXPECT_EQ(save_as({"kept"}), 0);
     EXPECT_EQ(width_of(pictures + "/kept.jpg"), 101);
+}
+
+// Set up with a wrong address, which was then corrected in the main window.
+TEST_F(Pad, FollowsTheAddressInTheListOfScanners) {
+    const std::string wrong = "127.0.0.1:" + std::to_string(free_port()), id = "0000000000";
+    ASSERT_EQ(ktl_scanner_cfg_write_file({.name = "Hall", .host = wrong}, nullptr, id), 0);
+    open();
+    tvk_capture_pad_set_scanner(pad.get(), {.name = "Hall", .host = wrong, .id = id});
+    answer_when_shown("TvkSkvConnect", "Close");
+    answer_when_shown("TvkPadDialog", "Ok");
+    send("signal-pad-setup");
+    const std::shared_ptr<std::string> said = answer_when_shown("TvkMsg", "Ok");
+    send("signal-pad-single-scan");
+    EXPECT_THAT(*said, HasSubstr("File > Scanner and session"));
+
+    ASSERT_EQ(ktl_scanner_cfg_write_file({.name = "Hall", .host = scanner.host()}, nullptr, id), 0);
+    answer_when_shown("TvkPadDialog", "Ok");
+    send("signal-pad-setup");
+    scan();
+    EXPECT_THAT(widths_shown(), ElementsAre(101));
+}
+
+TEST_F(Pad, HelpTellsThatTheViewerFails) {
+    open();
+    ktl_env_set(nullptr, SYM_PATH, "SYSTEM_PDF_VIEWER", "false");
+    const std::shared_ptr<std::string> said = answer_when_shown("TvkMsg", "Ok");
+    send("signal-pad-help");
+    EXPECT_TRUE(wait_until([&] { return !said->empty(); }));
+    EXPECT_THAT(*said, HasSubstr("PDF"));
 }
 
 TEST_F(Pad, TheExternalViewerGetsACopyOfEachPage) {

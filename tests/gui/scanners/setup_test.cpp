@@ -47,6 +47,23 @@ TEST_F(Setup, SavesIntoTheMainConfigurationThatTheProgramHolds) {
     EXPECT_EQ(defined("0000000000").host, scanner.host());
 }
 
+TEST_F(Setup, StaysOpenUntilItsFoldersCanBeMade) {
+    std::shared_ptr<std::string> said;
+    run([&](GtkWidget *dialog) {
+        type_into(dialog, "DEFAULT_SCANNER", scanner.host());
+        for (const char *field : {"DEFAULT_IMAGE_PATH", "DEFAULT_FINALIZED_IMAGES_PATH"}) {
+            type_into(dialog, field, "/dev/null/books");
+            said = answer_when_shown("TvkMsg", "Ok");
+            click(dialog, "Save");
+            EXPECT_THAT(*said, HasSubstr("cannot be created"));
+            EXPECT_NE(defined("0000000000").host, scanner.host());
+            type_into(dialog, field, env.home / "books");
+        }
+        click(dialog, "Save");
+    });
+    EXPECT_EQ(stored_setting("KtlProperties.CapturePath"), env.home / "books");
+}
+
 TEST_F(Setup, TheLanguageChosenIsKeptForTheNextStart) {
     auto languages = [](GtkWidget *dialog) { return GTK_COMBO_BOX(find(dialog, "GtkComboBoxText")); };
     run([&](GtkWidget *dialog) {
