@@ -1,15 +1,10 @@
 #include "gui/fields/field_value.h"
 
-#include "base/core/file_io.h"
 #include "base/core/log.h"
 #include "base/core/numbers.h"
-#include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env.h"
-
-#include <fcntl.h>
-#include <sys/file.h>
-#include <thread>
+#include "common/shared_files.h"
 
 namespace {
 
@@ -33,19 +28,6 @@ std::string previous_key(const field_value_t &field) {
     return field.group0 + "previous." + field.var + "_previous";
 }
 
-// Holds the lock on the counters' folder. None when another program keeps it: the window must not hang with
-// that.
-std::optional<ktl::unique_fd> take_turn() {
-    ktl::unique_fd folder(tvk_open(KTL_ENV->path_cfg_job_counter, O_RDONLY | O_DIRECTORY));
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(3);
-    while (::flock(folder.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-        if (std::chrono::steady_clock::now() > end)
-            return std::nullopt;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return folder;
-}
-
 // Sets the shared counter to what `next` makes of its number, of none when it is new, while no other program
 // does. What it holds then.
 std::optional<int> change_job_counter(const std::string &key,
@@ -53,8 +35,9 @@ std::optional<int> change_job_counter(const std::string &key,
     // A job file can bring any name.
     if (KTL_ENV && !key.empty() && key.find_first_of("/\\") == key.npos && key.find("..") == key.npos) {
         const std::string file = gen_path({KTL_ENV->path_cfg_job_counter, key});
-        const std::optional<ktl::unique_fd> turn = take_turn();
-        if (auto cfg = turn ? ktl_cfg_new(file, 0) : nullptr; cfg && !cfg->error) {
+        // In the counters' folder, which workstations may share. One on the folder would hold on this only.
+        const std::unique_ptr<tvk_lock_t> turn = ktl::wait_for_lock(KTL_ENV->path_cfg_job_counter + "/.");
+        if (auto cfg = turn->error ? nullptr : ktl_cfg_new(file, 0); cfg && !cfg->error) {
             const bool is_new = !ktl_cfg_search_item(&cfg->item, key);
             const int number =
                 next(is_new ? std::nullopt : std::optional(ktl_cfg_id_get_int(&cfg->item, key, 0)));

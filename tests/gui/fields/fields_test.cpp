@@ -1,5 +1,5 @@
-#include "base/core/file_io.h"
 #include "base/core/format.h"
+#include "common/shared_files.h"
 #include "gui/fields/register.h"
 #include "gui/fields/scr_cfg.h"
 #include "gui/script/register.h"
@@ -192,7 +192,7 @@ TEST_F(Fields, NoJobNumberIsGivenTwice) {
 }
 
 TEST_F(Fields, AProgramThatKeepsTheJobCountersLockedDoesNotFreezeThisOne) {
-    const ktl::unique_fd other = ktl::lock_folder(KTL_ENV->path_cfg_job_counter);
+    const auto other = ktl::wait_for_lock(KTL_ENV->path_cfg_job_counter + "/.");
     field_value_t counter{SCR_CFG_TYP_JOB_COUNTER, "T.", "", "", "job"};
     counter.value = "7";
     EXPECT_FALSE(field_value_store(counter, cfg.get(), false));
