@@ -7,6 +7,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/process/aside.h"
 #include "base/text/lex_text.h"
 #include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
@@ -14,6 +15,7 @@
 #include "common/ktl_env.h"
 #include "common/ktl_home.h"
 #include "common/work_folder.h"
+#include "finalize/answers.h"
 #include "finalize/command_file.h"
 #include "finalize/destination.h"
 #include "finalize/page_conversion.h"
@@ -68,32 +70,46 @@ bool came_with_copied_home(const finalize_ticket_t &ticket) {
 // that ignores case spells them.
 class file_places {
 public:
-    explicit file_places(const auto &files) {
-        for (const std::string &file : files)
-            if (struct stat status{}; tvk_stat(file, status) == 0)
-                numbers_.emplace(status.st_dev, status.st_ino);
-            else
-                names_.insert(name_of(file));
+    explicit file_places(const std::vector<removal_list::file> &files) {
+        folder folder;
+        for (const removal_list::file &file : files)
+            places_.insert({folder.of(file.path), place_of(file.path, folder)});
     }
 
-    bool contains(const std::string &file) {
-        const bool has_name = names_.contains(name_of(file));
-        if (numbers_.empty() && !has_name) // spares a look at every file of the other jobs
-            return false;
-        struct stat status {};
-        return tvk_stat(file, status) == 0 ? numbers_.contains({status.st_dev, status.st_ino}) : has_name;
+    bool contains_any(const std::vector<removal_list::file> &files) const {
+        // The folder spares a look at every file of the other jobs.
+        return std::ranges::any_of(files, [&, folder = folder()](const removal_list::file &file) mutable {
+            return places_.contains(folder.of(file.path)) && places_.contains(place_of(file.path, folder));
+        });
     }
 
 private:
-    std::string name_of(const std::string &file) {
-        if (std::string next = tvk_split_path(file).value_or("."); next != folder_ || real_folder_.empty())
-            real_folder_ = finalize_real_folder(folder_ = next);
-        return to_lower(real_folder_ + tvk_split_file_part(file).value_or(""));
+    struct folder { // of the last file
+        std::string path, place;
+
+        const std::string &of(const std::string &file) {
+            if (std::string next = tvk_split_path(file).value_or("."); next != path) {
+                path = std::move(next);
+                place = number_of(path);
+                if (place.empty())
+                    place = to_lower(finalize_real_folder(path));
+            }
+            return place;
+        }
+    };
+    static std::string number_of(const std::string &path) {
+        struct stat status {};
+        return tvk_stat(path, status) == 0
+                   ? std::to_string(status.st_dev) + ' ' + std::to_string(status.st_ino)
+                   : "";
+    }
+    static std::string place_of(const std::string &file, folder &folder) {
+        const std::string number = number_of(file);
+        return number.empty() ? folder.of(file) + '/' + to_lower(tvk_split_file_part(file).value_or(""))
+                              : number;
     }
 
-    std::set<std::pair<dev_t, ino_t>> numbers_;
-    std::unordered_set<std::string> names_;
-    std::string folder_, real_folder_;
+    std::unordered_set<std::string> places_;
 };
 
 class builder {
@@ -116,7 +132,7 @@ private:
     std::shared_ptr<ktl_cfg_t> read_typed(const std::string &file) const;
     void check_pages();
     void write_head();
-    void keep_answers();
+    void write_ticket();
     void check_destination();
     void write_pages();
     void write_page(img_list_page_t page, int pos);
@@ -125,12 +141,13 @@ private:
     void make_pdf(const std::string &id);
     void write_image(const img_list_page_t &page, int pos);
     std::string text_file_statement(const name_page_t &page);
-    void check_outputs();
-    bool must_be_new(const std::string &file) const;
-    bool shares_files_with(const finalize_ticket_t &job);
-    void check_earlier_jobs();
+    void check_names() const;
+    void list_outputs();
+    void check_outputs() const;
+    template <class F>
+    bool ask_about(const finalize_ticket_t &job, F look);
+    void check_built_jobs();
     void mark_replaced_jobs();
-    removal_list list_outputs() const;
     void write_deletion(bool has_list);
     void sync_script_files();
     void install(const std::string &head);
@@ -159,8 +176,11 @@ private:
     job_script script_;
     std::optional<trace_log> trace_;
     std::string image_path_, text_path_;
-    std::unordered_set<std::string> text_files_;
-    std::optional<file_places> own_places_;
+    std::vector<std::string> batch_files_; // that the page script is to make
+    answers answers_;
+    removal_list outputs_; // and what earlier runs have made besides
+    std::shared_ptr<const file_places> own_places_;
+    std::set<std::string> silent_; // servers of other jobs
     bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false, has_ocr_ = false;
     int images_left_ = 0, images_processed_ = 0;
 };
@@ -200,7 +220,7 @@ int builder::build() {
         body_.reset(tvk_fopen(body_file, "w+b"));
         if (!body_)
             log_.fail(FINALIZE_ERR_OPEN_BODY, "ERROR((12): Unable to open ->%s<-", body_file.c_str());
-        if (ticket_.delete_job == FINALIZE_ONLY_DELETE || ticket_.output_complete)
+        if (ticket_.only_deletes())
             build_deletion();
         else
             build_outputs();
@@ -271,7 +291,10 @@ void builder::build_outputs() {
         if (std::string name = ktl_cfg_id_get_str(&add_ons->item, "TestAddOnsList.AddOnDir", "");
             !name.empty())
             put(statement_line("copy_dir", {gen_path({KTL_ENV->path_add_ons, name}), trace_->folder()}));
+    check_names();
+    list_outputs();
     check_outputs();
+    check_built_jobs();
     if (ticket_.delete_job == FINALIZE_THEN_DELETE)
         write_deletion(true);
     else
@@ -290,7 +313,7 @@ void builder::build_outputs() {
     }
     sync_script_files();
     // First, since a run tells by it what has to be there in the end.
-    if (tvk_copy_mem_to_file(list_outputs().statements(), removal_list_path(capture_), 0) != 0)
+    if (tvk_copy_mem_to_file(outputs_.statements(), removal_list_path(capture_), 0) != 0)
         log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path(capture_).c_str());
     mark_replaced_jobs();
     install(head_);
@@ -409,7 +432,7 @@ void builder::write_head() {
             log_.fail(FINALIZE_ERR_TEXT_NAME, "ERROR(36): Invalid text path >%s<", text_path_.c_str());
         head_ += head_entry("text_path", path);
     }
-    keep_answers();
+    write_ticket();
     check_destination();
 
     std::string tmp_dir = in_capture("tmp"), status_file = in_capture("tmp/multi-page.stat");
@@ -433,7 +456,7 @@ void builder::write_head() {
 
 // What the operator has answered holds for the folders that he was shown. A date in their names may have made
 // others of them since, and there nothing may be replaced.
-void builder::keep_answers() {
+void builder::write_ticket() {
     const finalize_shown_t &shown = ticket_.shown;
     const bool images_moved = !shown.images.empty() && shown.images != image_path_,
                texts_moved = shown.texts.empty() ? images_moved : shown.texts != text_path_;
@@ -445,6 +468,11 @@ void builder::keep_answers() {
     ktl_cfg_id_set_str(&marker_.item, FINALIZE_KEY_IMAGE_PATH, image_path_);
     ktl_cfg_id_set_int(&marker_.item, "FinalizeJob.DelDstDir", ticket_.del_dst_dir);
     ktl_cfg_id_set_int(&marker_.item, "FinalizeJob.Merge", ticket_.merge);
+    answers_ = answers(ticket_, image_path_, text_path_, trace_ ? trace_->file() : "");
+    // No run of the new command file has begun.
+    ktl_cfg_id_set_str(&marker_.item, FINALIZE_KEY_IMAGE_FOLDER, "");
+    ktl_cfg_id_set_str(&marker_.item, FINALIZE_KEY_MACHINE, "");
+    ktl_cfg_id_set_int(&marker_.item, FINALIZE_KEY_SAFE_POSITION, 0);
     if (ktl_cfg_write(&marker_) != 0)
         log_.fail(FINALIZE_ERR_WRITE, "ERROR: Write finalize job file");
 }
@@ -644,6 +672,8 @@ void builder::write_image(const img_list_page_t &page, int pos) {
     if (trace_)
         trace_->add_page(pos, images_left_ == 0);
     std::string text_file = has_text_files_ ? text_file_statement(about) : "";
+    if (has_batch_ && !name.empty())
+        batch_files_.push_back(gen_path({image_path_, name}));
     if (has_batch_) {
         const img_list_head_t &head = selection_.head;
         std::string call = statement_line(
@@ -668,7 +698,6 @@ std::string builder::text_file_statement(const name_page_t &page) {
     if (!tvk_is_path_valid('/' + name))
         log_.fail(FINALIZE_ERR_TEXT_NAME, "ERROR(36): Invalid text filename >%s<", path.c_str());
     script_->file_check_list.push_back(path);
-    text_files_.insert(path);
 
     log_.line("Execute function: text entry");
     std::string text = "Missing text entry in numbering script.";
@@ -684,7 +713,7 @@ std::string builder::text_file_statement(const name_page_t &page) {
     return lines.empty() ? "" : statement_line("text_file", {path}) + lines;
 }
 
-void builder::check_outputs() {
+void builder::check_names() const {
     const std::string capture = finalize_real_folder(capture_);
     std::string checked_folder;
     std::unordered_set<std::string> names;
@@ -703,68 +732,83 @@ void builder::check_outputs() {
     }
     if (clash)
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR(42): Doublette found");
-    for (const std::string &file : script_->file_check_list)
-        if (must_be_new(file) && tvk_exists(file)) {
-            log_.line("ERROR(45): File >%s< exist", file.c_str());
-            clash = true;
-        }
-    if (clash)
-        throw failure{FINALIZE_ERR_DOUBLE_NAME};
-    if (ticket_.merge)
-        check_earlier_jobs();
 }
 
-bool builder::must_be_new(const std::string &file) const {
-    return ticket_.must_be_new(text_path_ != image_path_ && text_files_.contains(file));
-}
-
-bool builder::shares_files_with(const finalize_ticket_t &job) {
-    if (!own_places_)
-        own_places_.emplace(script_->file_check_list);
-    return std::ranges::any_of(
-        read_removal_list(job.capture_path).files,
-        [&](const removal_list::file &file) { return own_places_->contains(file.path); });
-}
-
-// One that is paused or was overtaken may be yet to write the same files, and looks for no others by then.
-void builder::check_earlier_jobs() {
-    for (const finalize_ticket_t &job : finalize_earlier_jobs(ticket_, image_path_)) {
-        const bool is_built = is_complete(command_file_path(job.capture_path)),
-                   has_begun = is_built && tvk_exists(position_file_path(job.capture_path));
-        if ((!has_begun && !job.merge) || (is_built && shares_files_with(job)))
-            log_.fail(FINALIZE_ERR_EARLIER_JOB, "ERROR: Job %s, which is not finished, writes to >%s<",
-                      job.jobid.c_str(), job.image_path.c_str());
-    }
-}
-
-// A finalized job whose files this run takes has its book in the captures only. Who deletes finalized jobs
-// must not be offered that. The run will not touch them if one of them has come since the question.
-void builder::mark_replaced_jobs() {
-    if (ticket_.merge == FINALIZE_MERGE_ALL || !finalize_delivered_since(ticket_.shown, jobid_).empty())
-        return;
-    for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ready)) {
-        std::optional<finalize_ticket_t> job = finalize_read_ticket(jobid, finalize_marker::ready);
-        if (job && finalize_lies_in(job->image_path, image_path_)
-            && (ticket_.del_dst_dir || shares_files_with(*job)))
-            finalize_mark_modified(jobid);
-    }
-}
-
-// What this run makes, and what earlier ones have made besides.
-removal_list builder::list_outputs() const {
-    removal_list last = read_removal_list(capture_), list{.folders = {image_path_, text_path_}};
+void builder::list_outputs() {
+    removal_list last = read_removal_list(capture_);
     last.files.insert(last.files.end(), last.leftovers.begin(), last.leftovers.end());
     std::unordered_map<std::string, std::string> stamps;
     for (const removal_list::file &file : last.files)
         stamps.emplace(file.path, file.stamp);
-    for (const std::string &file : script_->file_check_list) {
-        const auto known = stamps.extract(file);
-        // One that is new will be another file than the last of that name.
-        list.files.push_back({file, known && !must_be_new(file) ? known.mapped() : ""});
-    }
-    std::ranges::copy_if(last.files, std::back_inserter(list.leftovers),
+    std::unordered_set<std::string> names;
+    for (const auto *files :
+         {&script_->file_check_list, &batch_files_}) // the script may go on with a page's file
+        for (const std::string &file : *files)
+            if (names.insert(file).second) {
+                const auto known = stamps.extract(file);
+                // One that is new will be another file than the last of that name.
+                outputs_.files.push_back({file, known && !answers_.must_be_new(file) ? known.mapped() : ""});
+            }
+    outputs_.folders = {image_path_, text_path_};
+    std::ranges::copy_if(last.files, std::back_inserter(outputs_.leftovers),
                          [&](const removal_list::file &file) { return stamps.contains(file.path); });
-    return list;
+}
+
+void builder::check_outputs() const {
+    bool clash = false;
+    for (const removal_list::file &file : outputs_.files)
+        if (answers_.must_be_new(file.path) && tvk_exists(file.path)) {
+            log_.line("ERROR(45): File >%s< exist", file.path.c_str());
+            clash = true;
+        }
+    if (clash)
+        throw failure{FINALIZE_ERR_DOUBLE_NAME};
+    answers_.check(outputs_, log_);
+    if (ticket_.del_dst_dir)
+        answers_.check_folder(log_);
+}
+
+// What `look` finds out about another job, whose servers may not answer: then nothing, and they are not asked
+// again.
+template <class F>
+bool builder::ask_about(const finalize_ticket_t &job, F look) {
+    const std::string servers =
+        cstr(tvk_split_path(job.capture_path)).str() + '\n' + cstr(tvk_split_path(job.image_path)).str();
+    const std::optional<bool> answer = silent_.contains(servers) ? false : ask_aside(std::move(look));
+    if (!answer)
+        silent_.insert(servers);
+    return answer.value_or(false);
+}
+
+// One that is paused or was overtaken may be yet to write the same files. One that is not built will look for
+// these.
+void builder::check_built_jobs() {
+    own_places_ = std::make_shared<const file_places>(outputs_.files);
+    for (finalize_marker marker : {finalize_marker::job, finalize_marker::paused})
+        for (const std::string &jobid : finalize_marked_jobs(marker))
+            if (const auto job = finalize_read_ticket(jobid, marker);
+                job && jobid != jobid_ && !job->only_deletes()
+                && ask_about(*job, [capture = job->capture_path, own = own_places_] {
+                       return is_complete(command_file_path(capture))
+                              && own->contains_any(read_removal_list(capture).files);
+                   }))
+                log_.fail(FINALIZE_ERR_EARLIER_JOB, "ERROR: Job %s, which is not finished, writes to >%s<",
+                          jobid.c_str(), job->image_path.c_str());
+}
+
+// A finalized job whose files this run takes has its book in the captures only. Who deletes finalized jobs
+// must not be offered that.
+void builder::mark_replaced_jobs() {
+    if (ticket_.merge == FINALIZE_MERGE_ALL)
+        return;
+    const std::string emptied = ticket_.del_dst_dir ? image_path_ : "";
+    for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ready))
+        if (const auto job = finalize_read_ticket(jobid, finalize_marker::ready);
+            job && ask_about(*job, [job, emptied, own = own_places_] {
+                return (!emptied.empty() && finalize_lies_in(job->image_path, emptied))
+                       || own->contains_any(read_removal_list(job->capture_path).files);
+            }))
+            finalize_mark_modified(jobid);
 }
 
 void builder::write_deletion(bool has_list) {

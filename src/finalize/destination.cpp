@@ -1,22 +1,18 @@
 #include "finalize/destination.h"
 
-#include "base/core/file_io.h"
 #include "base/core/log.h"
+#include "base/files/atomic_file.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
-#include "finalize/command_file.h"
 #include "finalize/job_script.h"
 #include "finalize/status.h"
 #include "job/job_files.h"
 
 #include <algorithm>
-#include <fcntl.h>
 #include <filesystem>
-#include <sstream>
-#include <tuple>
 
 namespace {
 
@@ -47,7 +43,7 @@ std::vector<finalize_ticket_t> other_jobs(cstr own_jobid) {
     for (finalize_marker marker : {finalize_marker::ticket, finalize_marker::job, finalize_marker::paused})
         for (const std::string &jobid : finalize_marked_jobs(marker)) {
             std::optional<finalize_ticket_t> job = finalize_read_ticket(jobid, marker);
-            if (!job || jobid == own_jobid.view() || job->delete_job == FINALIZE_ONLY_DELETE)
+            if (!job || jobid == own_jobid.view() || job->only_deletes())
                 continue;
             job->image_path = destination_of(*job);
             if (!job->image_path.empty())
@@ -67,8 +63,8 @@ std::string chosen_part(cstr capture_path, const std::string &path) {
     return chosen.string();
 }
 
-std::string deliveries_file() {
-    return gen_path({KTL_ENV->path_finalize_jobs, "deliveries"});
+std::int64_t change_time(const struct stat &status) {
+    return status.st_ctim.tv_sec * std::int64_t(1'000'000'000) + status.st_ctim.tv_nsec;
 }
 
 } // namespace
@@ -120,46 +116,17 @@ std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobi
     return jobs;
 }
 
-std::vector<finalize_ticket_t> finalize_earlier_jobs(const finalize_ticket_t &ticket, cstr folder) {
-    std::vector<finalize_ticket_t> jobs = other_jobs(ticket.jobid);
-    std::erase_if(jobs, [&](const finalize_ticket_t &job) {
-        return (std::tie(job.create_time, job.jobid) > std::tie(ticket.create_time, ticket.jobid)
-                && !tvk_exists(ktl::finalize::command_file_path(job.capture_path)))
-               || !(finalize_lies_in(job.image_path, folder)
-                    || (job.del_dst_dir && finalize_lies_in(folder, job.image_path)));
-    });
-    return jobs;
-}
-
-void finalize_note_delivery(cstr jobid, cstr folder) {
-    const ktl::unique_fd list(tvk_open(deliveries_file(), O_WRONLY | O_CREAT | O_APPEND, 0666));
-    // A line of its own, even if the last one was cut short.
-    if (!ktl::write_all(list.get(), '\n' + jobid.str() + ' ' + folder.c_str() + '\n')
-        || !ktl::sync_file(list.get()))
-        LogPrint(1, "finalize_note_delivery: WARNING write >%s<\n", deliveries_file().c_str());
-}
-
-int finalize_deliveries() {
+std::int64_t finalize_change_time(cstr path) {
     struct stat status {};
-    return tvk_stat(deliveries_file(), status) == 0 ? int(status.st_size) : 0;
+    return ::lstat(path.c_str(), &status) == 0 ? change_time(status) : 0;
 }
 
-std::string finalize_delivered_since(const finalize_shown_t &shown, cstr own_jobid) {
-    if (shown.images.empty())
-        return "";
-    const std::string list = tvk_read_file_to_mem(deliveries_file()).value_or("");
-    // One that is shorter now is another one.
-    std::istringstream since(
-        list.substr(std::size_t(shown.deliveries) <= list.size() ? shown.deliveries : 0));
-    for (std::string line; std::getline(since, line);) {
-        const std::size_t end = std::min(line.find(' '), line.size());
-        const std::string jobid = line.substr(0, end), folder = line.substr(std::min(end + 1, line.size()));
-        if (jobid != own_jobid.view() && !folder.empty()
-            && (finalize_lies_in(folder, shown.images)
-                || (!shown.texts.empty() && finalize_lies_in(folder, shown.texts))))
-            return jobid;
-    }
-    return "";
+std::int64_t finalize_moment(cstr folder) {
+    if (!tvk_exists(folder))
+        return 1;
+    const atomic_file in_passing(gen_path({folder, "question"}));
+    struct stat status {};
+    return ::fstat(in_passing.fd(), &status) == 0 ? change_time(status) : 0;
 }
 
 finalize_contents_t finalize_contents(cstr folder) {
@@ -171,8 +138,11 @@ finalize_contents_t finalize_contents(cstr folder) {
          !error && entry != end; entry.increment(error)) {
         if (!entry->is_directory(error) || entry->is_symlink(error)) {
             contents.files++;
-            if (struct stat status{}; ::lstat(entry->path().c_str(), &status) == 0)
-                contents.newest = std::max(contents.newest, int(status.st_ctime));
+            if (const std::int64_t changed = finalize_change_time(entry->path().string());
+                changed >= contents.newest) {
+                contents.newest = changed;
+                contents.newest_file = entry->path();
+            }
         } else if (entry.depth() == 0)
             contents.folders.push_back(entry->path().filename());
     }

@@ -22,21 +22,17 @@ bool finalize_holds_all_books(cstr capture_path, cstr folder);
 // The other jobs that wait, run or are paused, and deliver into this folder or one below it. Their tickets
 // name the destination as `image_path`.
 std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid);
-// The same for jobs that were queued before this one or are built already, and with those that are to empty a
-// folder above.
-std::vector<finalize_ticket_t> finalize_earlier_jobs(const finalize_ticket_t &ticket, cstr folder);
 
-// The home keeps a list of the folders that jobs have begun to write to, for those who were asked about one
-// before. The markers do not tell: they go when the operator clears the queue.
-void finalize_note_delivery(cstr jobid, cstr folder);
-// How long the list is now.
-int finalize_deliveries();
-// Another job that has come to it since, with a folder that lies in one of those shown. Empty for none.
-std::string finalize_delivered_since(const finalize_shown_t &shown, cstr own_jobid);
+// When a file or folder has come or was last changed, by the clock of its disk in nanoseconds; 0 for none.
+std::int64_t finalize_change_time(cstr path);
+// The time in a folder now, by the same clock. 1 without the folder: all that is there later has come since.
+// 0 where no file can be made.
+std::int64_t finalize_moment(cstr folder);
 
 struct finalize_contents_t {
     int files = 0;                    // at any depth
-    int newest = 0;                   // when the last of them came or was changed, by the clock of its disk
+    std::int64_t newest = 0;          // finalize_change_time() of the last that has come or was changed
+    std::string newest_file;          // its path
     std::vector<std::string> folders; // the names of those that lie directly in it
 };
 finalize_contents_t finalize_contents(cstr folder);

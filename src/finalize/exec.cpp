@@ -109,13 +109,13 @@ int run::attempt(const std::function<void()> &work) {
 void run::break_off(int result) {
     for (const std::string &file : std::vector(aside_))
         put_back(file);
-    if (result == FINALIZE_STOPPED)
-        finish_job_files();
-    if (result == FINALIZE_PAUSED || result == FINALIZE_DESTROYED)
-        end_in_order();
-    else
+    if (result != FINALIZE_PAUSED && result != FINALIZE_DESTROYED)
         finalize_put_back(capture_path_); // also what an earlier run was killed at
     note_delivery(false);
+    if (result == FINALIZE_STOPPED)
+        finish_job_files();
+    else
+        end_in_order();
 }
 
 void run::run_statements() {
@@ -290,6 +290,9 @@ void run::start(cstr list) {
     list_ = img_list_open(path);
     if (!list_)
         log_.fail(FINALIZE_ERR_OPEN_LIST, "ERROR(120): open file list >%s<", path.c_str());
+    for (const img_list_page_t &page : img_list_get_pages(*list_).value_or(std::vector<img_list_page_t>()))
+        if (page.entry.flag & IMG_FLAG_IMAGE)
+            last_page_ = page.slot;
     if (!change_list_flags(IMG_HEAD_FINALIZING, 0))
         log_.fail(FINALIZE_ERR_READ_LIST, "finalize_exec_start: ERROR(121) read file list head");
     started_ = true;
@@ -314,10 +317,11 @@ void run::abort_lock() {
         log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
     const bool scripts_have_ended = await_scripts(std::chrono::minutes(1));
     sync_written();
-    check_outputs(true);
-    if (!scripts_have_ended || uploads_later()) {
-        log_.line("INFO: %s, so the job is not deleted",
-                  scripts_have_ended ? "The destination uploads later" : "A script still runs");
+    const bool has_all = check_outputs(true);
+    if (!scripts_have_ended || !has_all || uploads_later()) {
+        log_.line("INFO: %s, so the job is not deleted", !scripts_have_ended ? "A script still runs"
+                                                         : !has_all          ? "A file has gone"
+                                                                    : "The destination uploads later");
         keeps_captures_ = true;
         return;
     }
@@ -412,7 +416,7 @@ void run::finish() {
     if (!deletes_ && !keeps_captures_) {
         may_yet_fail = !await_scripts(std::chrono::seconds(2)) || uploads_later();
         sync_written();
-        check_outputs(false);
+        may_yet_fail |= !check_outputs(false);
     }
     // Whoever deletes the job himself has to know it. A part of the book is no reason to delete it.
     if (may_yet_fail && !ticket_.takes_marked_pages() && !note_in_ticket([](ktl_cfg_handle_t ticket) {

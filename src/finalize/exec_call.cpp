@@ -342,6 +342,11 @@ void run::batch(const statement_t &statement) {
 
     if (!is_made)
         set_aside(dst);
+    std::vector<std::string> others; // which the script of the last page may carry off
+    if (statement.number == last_page_)
+        for (const auto &[file, made] : outputs_)
+            if (made.is_there && tvk_exists(file))
+                others.push_back(file);
     std::string batch_log = gen_path({log_dir, "finalize-batch.log"});
     make_folder(job_tmp_path());
     int result = run_program({bash, call_sh, script, lend(src), dst, log_dir, batch_log,
@@ -366,6 +371,8 @@ void run::batch(const statement_t &statement) {
     }
     if (result != FINALIZE_OK)
         throw failure{result};
+    for (const std::string &file : others)
+        outputs_.at(file).is_there = !scripts_run() && tvk_exists(file);
     if (!is_made && !tvk_exists(dst)) // the script makes other files
         put_back(dst);
     log_.line("finalize_exec_batch execute returns (%d) >%s<", result, script.c_str());

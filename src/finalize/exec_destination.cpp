@@ -48,13 +48,14 @@ void run::open_destination() {
         missing = folder;
     if (!missing.empty())
         log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", missing.c_str());
-    check_answer();
+    answers_ = answers(ticket_, folder, head_.text_path.value_or(folder), head_.index_file);
+    delivery_ = read_removal_list(capture_path_);
+    for (removal_list::file &file : delivery_.files)
+        final_outputs_.emplace(file.path, &file);
+    if (!resumes_)
+        answers_.check(delivery_, log_);
     if (!make_folder(folder)) // the statement that needs it fails
         return;
-
-    delivery_ = read_removal_list(capture_path_);
-    for (const removal_list::file &file : delivery_.files)
-        final_outputs_.insert(file.path);
     destination_.reset(tvk_open(folder, O_PATH | O_DIRECTORY));
     struct stat status {};
     ::fstat(destination_.get(), &status);
@@ -77,41 +78,20 @@ void run::check_destination() const {
                   head_.image_path->c_str());
 }
 
-// Whether an earlier run of this ticket has made what stands there. One that ended in order has noted each
-// file.
+// Whether an earlier run of this command file has made what stands there. One that ended in order has noted
+// each file.
 bool run::is_own_output(const std::string &file) const {
-    if (!resumes_)
-        return false;
-    const auto noted = std::ranges::find(delivery_.files, file, &removal_list::file::path);
-    if (noted != delivery_.files.end() && !noted->stamp.empty())
-        return is_as_delivered(*noted);
-    if (cur_pos_ <= reached_pos_)
-        return true;
-    // One that was killed was a step further than it knew, and after a power cut perhaps many.
-    const bool may_have_come_here = !has_ended_in_order_ && (is_other_boot_ || noted_pos_ <= reached_pos_);
-    return may_have_come_here && !others_have_delivered_;
-}
-
-// The operator has agreed to lose what he was shown. What another job has delivered since may be the only
-// copy of its book.
-void run::check_answer() {
-    const std::string other = finalize_delivered_since(ticket_.shown, jobid_);
-    others_have_delivered_ = !other.empty();
-    if (others_have_delivered_ && ticket_.merge != FINALIZE_MERGE_ALL)
-        log_.fail(FINALIZE_ERR_DELIVERED_SINCE, "ERROR: Job %s has written to >%s< since the question",
-                  other.c_str(), ticket_.shown.images.c_str());
+    return owns_all_ || (resumes_ && is_as_delivered(*final_outputs_.at(file)));
 }
 
 // A folder that holds outputs already is never made again, since they would be missing in it.
-void run::begin_output(const std::string &file, const std::string &folder, bool is_text) {
+void run::begin_output(const std::string &file, const std::string &folder) {
     // The build has looked for it, but another workstation may have been faster.
-    if (!outputs_.contains(file) && ticket_.must_be_new(is_text) && tvk_exists(file) && !is_own_output(file))
+    if (!outputs_.contains(file) && answers_.must_be_new(file) && tvk_exists(file) && !is_own_output(file))
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: File >%s< exist", file.c_str());
-    outputs_.emplace(file, output{cur_pos_, !srcid_.empty()});
-    const std::string &place =
-        (folder + '/').starts_with(*head_.image_path + '/') ? *head_.image_path : folder;
-    if (noted_places_.insert(place).second)
-        finalize_note_delivery(jobid_, place);
+    // What became of it before a kill is not known.
+    const bool was_there = recovered() && (owns_all_ || !final_outputs_.at(file)->stamp.empty());
+    outputs_.emplace(file, output{cur_pos_, !srcid_.empty(), was_there});
     const bool is_first = output_folders_.insert(folder).second;
     if (((!is_first || recovered()) && !tvk_exists(folder))
         || (recovered() && is_renumbered_ && !tvk_exists(file)))
@@ -130,19 +110,23 @@ void run::remove_broken_copies(const std::string &folder) const {
             tvk_unlink(gen_path({folder, name}));
 }
 
-// The last look at the outputs, which a later program, or the server that holds them, may have damaged. A
-// batch script may have carried them off, and so may others where the captures stay.
-void run::check_outputs(bool captures_go) {
-    const bool has_batch = !cstr(head_.batch_file).empty(), may_miss = !captures_go || has_batch;
-    bool is_complete = errors_ == 0;
+// The last look at the outputs, which a later program, or the server that holds them, may have damaged. False
+// when one has gone that no batch script has carried off.
+bool run::check_outputs(bool captures_go) {
+    const bool has_batch = !cstr(head_.batch_file).empty();
+    bool is_complete = errors_ == 0, has_all = true;
     std::optional<int> first_damaged;
     files_by_number by_number;
     std::map<std::string, std::string> by_name;
     for (const auto &[file, made] : outputs_) {
         struct stat status {};
         if (tvk_stat(file, status) != 0) {
-            if (!may_miss)
+            if (captures_go && !has_batch)
                 log_.fail(FINALIZE_ERR_MISSING_FILES, "ERROR: missing output >%s<", file.c_str());
+            if (made.is_there) {
+                log_.line("WARNING: missing output >%s<", file.c_str());
+                has_all = false;
+            }
             is_complete = is_complete && has_batch;
             continue;
         }
@@ -151,7 +135,7 @@ void run::check_outputs(bool captures_go) {
         if (!new_number || (!new_name && is_one_file_by_case(file, same_name->second)))
             log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: one file for two outputs >%s<>%s<",
                       (new_number ? same_name->second : same_number->second).c_str(), file.c_str());
-        if (is_damaged_as(file, file, made.is_page) || (status.st_size == 0 && filled_.contains(file))) {
+        if (is_damaged_as(file, file, made.is_page) || (status.st_size == 0 && made.is_filled)) {
             log_.line("ERROR: damaged since it was made >%s<", file.c_str());
             first_damaged = std::min(made.position, first_damaged.value_or(made.position));
         }
@@ -165,16 +149,21 @@ void run::check_outputs(bool captures_go) {
         name_leftovers(by_number);
     outputs_.clear();
     destination_.reset();
+    return has_all;
 }
 
 // By this the next run of the job tells its own files from those that others have put there since.
 void run::note_delivery(bool is_complete) {
-    if (outputs_.empty())
+    if (!writes_ || !destination_)
         return;
     check_destination();
-    for (removal_list::file &file : delivery_.files)
-        if (is_complete || outputs_.contains(file.path))
+    for (removal_list::file &file : delivery_.files) {
+        const auto made = outputs_.find(file.path);
+        if (is_complete || made != outputs_.end() || (owns_all_ && answers_.must_be_new(file.path)))
             file.stamp = file_stamp(file.path);
+        if (file.stamp.empty() && made != outputs_.end() && made->second.is_there)
+            file.stamp = "gone"; // which no script has carried off
+    }
     if (tvk_copy_mem_to_file(delivery_.statements(), removal_list_path(capture_path_), 0) != 0)
         log_.line("WARNING: write >%s<", removal_list_path(capture_path_).c_str());
 }

@@ -63,12 +63,12 @@ bool run::make_folder(const std::string &folder) {
     return S_ISDIR(status.st_mode);
 }
 
-bool run::make_folder_for(const std::string &file, bool is_text) {
-    begin_outputs();
-    step_.insert(file);
+bool run::make_folder_for(const std::string &file) {
     const std::string folder = folder_of(file);
     if (final_outputs_.contains(file))
-        begin_output(file, folder, is_text);
+        begin_output(file, folder);
+    begin_outputs();
+    step_.insert(file);
     return make_folder(folder);
 }
 
@@ -157,12 +157,8 @@ void run::remove(int keyword, const std::string &path) {
         log_.line("finalize_exec_%s WARNING no file", kind.operation);
     if (clears_the_way) {
         check_queue();
-        if (const finalize_shown_t &shown = ticket_.shown;
-            keyword == KEY_DELETE_DST_DIR && !shown.images.empty())
-            if (const finalize_contents_t found = finalize_contents(path);
-                found.files > shown.files || found.newest > shown.newest)
-                log_.fail(FINALIZE_ERR_DELIVERED_SINCE, "ERROR: Other files than at the question in >%s<",
-                          path.c_str());
+        if (keyword == KEY_DELETE_DST_DIR)
+            answers_.check_folder(log_);
         has_cleared_ = true;
     }
     if (is_there && keyword == KEY_DELETE_DIR) {
@@ -184,7 +180,7 @@ void run::text_file(const std::string &path, const std::string &text) {
     log_.line("finalize_exec_text_file >%s<", path.c_str());
     if (!tvk_split_path(path) || !tvk_split_file_part(path))
         log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(118): split file >%s<", path.c_str());
-    if (!make_folder_for(path, true))
+    if (!make_folder_for(path))
         log_.fail(FINALIZE_ERR_WRITE_TEXT, "ERROR(119): create dir >%s<", folder_of(path).c_str());
     if (skip_output("text_file", path))
         return;

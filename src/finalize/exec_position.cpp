@@ -44,8 +44,7 @@ void run::read_pos() {
     reached_pos_ = std::max(position, safe);
     const std::string machine = boot_id();
     done_pos_ = position >= 0 && !machine.empty() && machine == ticket_.machine ? position : safe;
-    has_ended_in_order_ = ticket_.machine.empty() && ticket_.safe_position > 0;
-    is_other_boot_ = machine != ticket_.machine;
+    owns_all_ = resumes_ && !ticket_.machine.empty();
     if (done_pos_ < reached_pos_)
         log_.line("Another start or machine: all outputs behind %d are made again", done_pos_);
     if (done_pos_ >= 0)
@@ -88,13 +87,17 @@ void run::save_pos() {
     }
     if (in_step())
         return;
-    for (const std::string &file : std::exchange(aside_, {}))
-        tvk_unlink(aside_path(file));
-    for (const std::string &file : step_)
-        if (struct stat status{};
-            outputs_.contains(file) && tvk_stat(file, status) == 0 && status.st_size > 0)
-            filled_.insert(file);
+    const bool may_go = scripts_run();
+    for (const std::string &file : step_) {
+        tvk_unlink(aside_path(file)); // also that of another job, which would come back later
+        const auto made = outputs_.find(file);
+        if (struct stat status{}; made != outputs_.end() && tvk_stat(file, status) == 0) {
+            made->second.is_there |= !may_go;
+            made->second.is_filled = status.st_size > 0;
+        }
+    }
     step_.clear();
+    aside_.clear();
 }
 
 // What is done up to here outlasts a power cut, and the ticket says so.
@@ -109,7 +112,7 @@ void run::make_safe() {
 // Whoever resumes then knows what the run has made, on any machine.
 void run::end_in_order() {
     make_safe();
-    if (noted_pos_ == ticket_.safe_position && !note_in_ticket([](ktl_cfg_handle_t ticket) {
+    if (writes_ && noted_pos_ == ticket_.safe_position && !note_in_ticket([](ktl_cfg_handle_t ticket) {
             return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_MACHINE, "");
         }))
         log_.line("WARNING: write finalize job file");
@@ -179,6 +182,10 @@ void run::step_back(int position) {
 // Before an outside program makes a file. It may destroy the one that stands there, and then fail.
 void run::set_aside(const std::string &file) {
     check_queue();
+    if (final_outputs_.contains(file) && answers_.must_be_new(file)) { // half of one that was its own
+        tvk_unlink(file);
+        return;
+    }
     struct stat status {};
     const std::string place = aside_path(file);
     // One that waits there already is what a killed run has put there: in its place stands half a file.

@@ -43,9 +43,12 @@ bool move_to_trash(const std::string &folder) {
     return cre_dir(nullptr, trash_path()) == 0 && ::mkdtemp(place.data()) && tvk_rename(folder, place) == 0;
 }
 
-// Of a job that is given up while it waits: its last run may have been killed. The server may not answer.
-void put_back(const finalize_row_t &row) {
-    ktl::run_aside([capture = row.capture_path] { finalize_put_back(capture); });
+// Of jobs that are given up: their last run may have been killed. The server may not answer.
+void put_back(std::vector<std::string> captures) {
+    ktl::run_aside([captures = std::move(captures)] {
+        for (const std::string &capture : captures)
+            finalize_put_back(capture);
+    });
 }
 
 // Whether a run delivers only a part of the job's pages.
@@ -143,11 +146,15 @@ void finalize_queue::load() {
         observer_.notice(lingo_get_string("finalize", "ERROR: open finalize job list."), true);
     // The markers know better: they change first, and the program may have been killed before it wrote the
     // list.
+    std::vector<std::string> given_up;
     for (finalize_row_t &row : rows_) {
-        if (row.status == FINALIZE_ABORTED) // and killed before its worker had ended
+        if (row.status == FINALIZE_ABORTED) { // and killed before its worker had ended
             if (auto left = finalize_read_ticket(row.jobid, job);
                 left && left->create_time == row.create_time && !left->output_complete)
                 finalize_marker_remove(row.jobid, {job});
+            if (!finalize_active(row.jobid)) // the server may have been off until now
+                given_up.push_back(row.capture_path);
+        }
         auto state = std::ranges::find_if(marker_states, [&](auto candidate) {
             return finalize_marker_exists(row.jobid, candidate.first);
         });
@@ -161,6 +168,8 @@ void finalize_queue::load() {
         }
         observer_.row_changed(row);
     }
+    if (!given_up.empty())
+        put_back(std::move(given_up));
     for (auto [marker, status] : marker_states)
         if (marker != modified) // the operator is done with those
             for (const std::string &jobid : finalize_marked_jobs(marker))
@@ -348,7 +357,7 @@ bool finalize_queue::abort_job(cstr jobid) {
         worker_->stop(FINALIZE_THREAD_STOP);
     } else {
         finalize_marker_remove(jobid, {ticket, job});
-        put_back(*row);
+        put_back({row->capture_path});
     }
     remove_old_markers(jobid);
     set_status(*row, FINALIZE_ABORTED);
@@ -380,7 +389,7 @@ void finalize_queue::clear_list() {
 
 void finalize_queue::discard(const std::string &jobid) {
     if (const finalize_row_t &row = *find(jobid); !(row.status & FINALIZE_ENDED))
-        put_back(row);
+        put_back({row.capture_path});
     finalize_marker_remove(jobid, {job});
     remove_old_markers(jobid);
     if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid});

@@ -8,18 +8,17 @@
 #include "base/files/tvk_lock.h"
 #include "base/list-file/file_list.h"
 #include "common/work_folder.h"
+#include "finalize/answers.h"
 #include "finalize/command_file.h"
 #include "finalize/exec.h"
 #include "finalize/page_conversion.h"
-#include "finalize/removal_list.h"
-#include "finalize/ticket.h"
 
 #include <chrono>
 #include <functional>
 #include <list>
 #include <map>
 #include <set>
-#include <unordered_set>
+#include <unordered_map>
 
 namespace ktl::finalize {
 
@@ -81,17 +80,16 @@ private:
     void open_destination();
     void check_destination() const;
     bool is_own_output(const std::string &file) const;
-    void check_answer();
-    void begin_output(const std::string &file, const std::string &folder, bool is_text);
+    void begin_output(const std::string &file, const std::string &folder);
     void remove_broken_copies(const std::string &folder) const;
-    void check_outputs(bool captures_go);
+    bool check_outputs(bool captures_go);
     void note_delivery(bool is_complete);
     using files_by_number = std::map<std::pair<dev_t, ino_t>, std::string>;
     void name_leftovers(const files_by_number &outputs);
 
     // exec_files.cpp
     bool make_folder(const std::string &folder);
-    bool make_folder_for(const std::string &file, bool is_text = false);
+    bool make_folder_for(const std::string &file);
     void sync_written();
     std::string source_of(const statement_t &statement);
     void transfer(const statement_t &statement);
@@ -127,11 +125,11 @@ private:
     std::unique_ptr<tvk_lock_t> lock_;  // until the job is deleted
     std::unique_ptr<file_list_t> list_; // between start and finish
 
-    int cur_pos_ = 0;      // of the statement at hand
-    int done_pos_ = -1;    // of the last one whose work is there, from an earlier run
-    int reached_pos_ = -1; // of the last one that an earlier run completed, whatever became of its work
-    int noted_pos_ = -1;   // in the position file
-    bool has_ended_in_order_ = false, is_other_boot_ = false; // of the earlier run
+    int cur_pos_ = 0;       // of the statement at hand
+    int done_pos_ = -1;     // of the last one whose work is there, from an earlier run
+    int reached_pos_ = -1;  // of the last one that an earlier run completed, whatever became of its work
+    int noted_pos_ = -1;    // in the position file
+    bool owns_all_ = false; // that stands under its names: an earlier run was killed
     std::map<std::string, int> taken_; // files that statements of an earlier run moved or deleted, and where
     std::chrono::steady_clock::time_point next_sync_;
     bool writes_ = false;      // outputs
@@ -142,6 +140,7 @@ private:
     std::set<std::string> step_;     // the files that the step at hand has come to
     std::vector<std::string> aside_; // those in whose place another stood, which waits beside them
     int image_pos_ = 0;
+    int last_page_ = 0;             // its place in the list
     std::string srcid_;             // the page that the statements are about
     std::list<work_folder> lent_;   // copies of that page
     std::vector<int> left_running_; // sessions in which scripts have left something running
@@ -154,17 +153,17 @@ private:
 
     unique_fd destination_;      // the outputs' folder, until they are complete
     bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
+    answers answers_;
     removal_list delivery_;
-    std::unordered_set<std::string> final_outputs_; // other files are only steps on the way
+    std::unordered_map<std::string, removal_list::file *> final_outputs_; // others are only steps on the way
     struct output {
-        int position; // of the statement that began it
-        bool is_page; // it holds no other
+        int position;           // of the statement that began it
+        bool is_page;           // it holds no other
+        bool is_there;          // when its step had ended, with nothing left running that may carry it off
+        bool is_filled = false; // when its step had ended
     };
     std::map<std::string, output> outputs_; // that the run has come to
-    std::set<std::string> filled_;          // those that were not empty when they were made
     std::set<std::string> output_folders_;  // of them
-    std::set<std::string> noted_places_;    // where others can read that this job delivers
-    bool others_have_delivered_ = false;    // since the question about the folder
 };
 
 } // namespace ktl::finalize

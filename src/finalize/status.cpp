@@ -127,7 +127,7 @@ constexpr numbered_text results[] = {
     {104,
      lingo_text(
          "finalize",
-         "ERROR: Other files have come to the destination since you were asked. Finalize the job again")},
+         "ERROR: A file in the destination has come or changed since you were asked. The log names it. Finalize the job again")},
     {105, lingo_text("finalize",
                      "ERROR: This was asked for where these jobs were copied from. Ask again to do it here")},
 };

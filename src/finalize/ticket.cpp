@@ -64,8 +64,9 @@ bool write_ticket(const std::string &path, const finalize_ticket_t &request) {
         ktl_cfg_id_set_str(group, "ShownPath", shown.images);
         ktl_cfg_id_set_str(group, "ShownTextPath", shown.texts);
         ktl_cfg_id_set_int(group, "ShownFiles", shown.files);
-        ktl_cfg_id_set_int(group, "ShownNewest", shown.newest);
-        ktl_cfg_id_set_int(group, "ShownDeliveries", shown.deliveries);
+        ktl_cfg_id_set_int64(group, "ShownMoment", shown.images_moment);
+        ktl_cfg_id_set_int64(group, "ShownTextMoment", shown.texts_moment);
+        ktl_cfg_id_set_int64(group, "ShownTraceMoment", shown.trace_moment);
     }
     return ktl_cfg_write(cfg.get()) == 0;
 }
@@ -112,8 +113,7 @@ void finalize_marker_remove(cstr jobid, std::initializer_list<finalize_marker> w
 }
 
 std::string finalize_run_folder(cstr jobid, const finalize_ticket_t &ticket) {
-    const bool deletes = ticket.output_complete || ticket.delete_job == FINALIZE_ONLY_DELETE;
-    return deletes && ktl::job_extent_of(jobid, ticket.capture_path) != ktl::job_extent::folder
+    return ticket.only_deletes() && ktl::job_extent_of(jobid, ticket.capture_path) != ktl::job_extent::folder
                ? gen_path({KTL_ENV->path_tmp, jobid})
                : ticket.capture_path;
 }
@@ -154,6 +154,7 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
     auto has = [&](cstr id) { return ktl_cfg_search_item(&marker.item, id) != nullptr; };
     auto text = [&](cstr id) { return has(id) ? ktl_cfg_id_get_str(&marker.item, id, "") : ""; };
     auto number = [&](cstr id) { return has(id) ? ktl_cfg_id_get_int(&marker.item, id, 0) : 0; };
+    auto moment = [&](cstr id) { return has(id) ? ktl_cfg_id_get_int64(&marker.item, id, 0) : 0; };
     std::string job_file = text("FinalizeJob.KtlJobFile");
     if (std::string here = ktl::job_file_path(text("FinalizeJob.JobId"));
         !tvk_exists(job_file) && tvk_exists(here))
@@ -174,8 +175,9 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .shown = {.images = text("FinalizeJob.ShownPath"),
                       .texts = text("FinalizeJob.ShownTextPath"),
                       .files = number("FinalizeJob.ShownFiles"),
-                      .newest = number("FinalizeJob.ShownNewest"),
-                      .deliveries = number("FinalizeJob.ShownDeliveries")},
+                      .images_moment = moment("FinalizeJob.ShownMoment"),
+                      .texts_moment = moment("FinalizeJob.ShownTextMoment"),
+                      .trace_moment = moment("FinalizeJob.ShownTraceMoment")},
             .image_path = text(FINALIZE_KEY_IMAGE_PATH),
             .image_folder = text(FINALIZE_KEY_IMAGE_FOLDER),
             .machine = text(FINALIZE_KEY_MACHINE),

@@ -43,8 +43,8 @@ struct finalize_shown_t {
     std::string images; // the folder; empty where nobody was asked, and then nothing is looked at again
     std::string texts;  // theirs, where a question was about that too
     int files = 0;      // in the folder of the images, if they were counted
-    int newest = 0;     // when the last of them came or was changed
-    int deliveries = 0; // finalize_deliveries() of that moment
+    // finalize_moment() of each folder before the look at it. Tickets of older versions have none.
+    std::int64_t images_moment = 0, texts_moment = 0, trace_moment = 0;
 };
 
 struct finalize_ticket_t {
@@ -75,6 +75,8 @@ struct finalize_ticket_t {
     bool takes_marked_pages() const {
         return selection == FINALIZE_MARKED_IMAGES || selection == FINALIZE_MARKED_IMAGES_NORMAL;
     }
+    // What it was to write is there, if there was anything.
+    bool only_deletes() const { return delete_job == FINALIZE_ONLY_DELETE || output_complete; }
     // Whether no text, or nothing else, may replace a file.
     bool must_be_new(bool is_text) const {
         return merge == FINALIZE_MERGE_ALL

@@ -1,4 +1,5 @@
 // Jobs that deliver into one folder.
+#include "base/core/format.h"
 #include "finalize/create.h"
 #include "finalize/destination.h"
 #include "finalize/exec.h"
@@ -84,6 +85,7 @@ TEST_F(Destination, AFinalizedJobWhoseFilesAreTakenCountsAsModified) {
         EXPECT_EQ(build(late, ticket), 0);
         EXPECT_TRUE(finalize_marker_exists(early.id, marker)) << what;
         finalize_marker_remove(early.id, {marker});
+        finalize_marker_remove(late.id, {finalize_marker::job});
     }
 }
 
@@ -134,32 +136,6 @@ TEST_F(Destination, AJobOvertakenInItsPauseKeepsItsFiles) {
     EXPECT_EQ(build(early, {.merge = FINALIZE_MERGE_ALL}), 37);
 }
 
-TEST_F(Destination, AJobDoesNotOvertakeOneThatWouldHarmItsFiles) {
-    const struct {
-        const char *what;
-        finalize_ticket_t ticket;
-        bool is_built;
-        const char *folder; // of the early job, below the finalize path
-        int result;
-    } cases[] = {{"paused before its first file", {.merge = FINALIZE_MERGE_ALL}, true, "/book", 37},
-                 {"looks itself when it is built", {.merge = FINALIZE_MERGE_ALL}, false, "/book", 0},
-                 {"may overwrite", {}, false, "/book", 37},
-                 {"other files", {.merge = FINALIZE_MERGE_ALL}, true, "/book/volume 3", 0},
-                 {"is to empty the folder above", {.del_dst_dir = 1}, false, "/book/..", 37},
-                 {"beside it", {.del_dst_dir = 1}, false, "/atlas", 0}};
-    for (const auto &[what, ticket, is_built, folder, result] : cases) {
-        early.definition.image_path = early.out + folder;
-        early.save();
-        early.enqueue(ticket);
-        if (is_built) {
-            ASSERT_EQ(finalize_create_job_file(early.id), 0) << what;
-        }
-        ASSERT_TRUE(finalize_marker_move(early.id, finalize_marker::job, finalize_marker::paused));
-        EXPECT_EQ(build(late, {.merge = FINALIZE_MERGE_ALL}), result) << what;
-        finalize_marker_remove(early.id, {finalize_marker::paused});
-    }
-}
-
 TEST_F(Destination, ImagesAndTextsAreMergedApart) {
     early.definition.text_files = {.on = true, .path = root / "texts"};
     early.save();
@@ -181,48 +157,31 @@ TEST_F(Destination, ImagesAndTextsAreMergedApart) {
     }
 }
 
-// Whose captures have gone since, and whose row the operator has cleared.
+// Which may have deleted its captures since.
 TEST_F(Destination, AnAnswerHoldsOnlyUntilAnotherJobDelivers) {
-    struct moment {
-        const char *what;
-        bool is_built, has_begun;
-    };
     for (const finalize_ticket_t &answer : {finalize_ticket_t{.del_dst_dir = 1}, finalize_ticket_t{}})
-        for (const auto &[what, is_built, has_begun] : {moment{"before its turn", false, false},
-                                                        {"after its build", true, false},
-                                                        {"in a pause", true, true}}) {
-            SCOPED_TRACE(what + std::string(answer.del_dst_dir ? ", Delete" : ", Overwrite"));
-            scanned_job book(root / "other", 1);
-            book.definition.image_path = late.destination;
-            book.save();
-            fs::remove_all(late.destination);
+        for (bool is_built : {false, true}) {
+            SCOPED_TRACE(ktl::format("%s, %d", answer.del_dst_dir ? "Delete" : "Overwrite", is_built));
             fs::create_directories(late.destination);
-            write_file(late.destination + "/book-0002.jpg", "of last year");
             finalize_ticket_t ticket = answer;
             ticket.shown = {.images = late.destination,
-                            .files = 1,
-                            .newest = finalize_contents(late.destination).newest,
-                            .deliveries = finalize_deliveries()};
+                            .files = finalize_contents(late.destination).files,
+                            .images_moment = finalize_moment(late.destination)};
             late.enqueue(ticket);
             if (is_built) {
                 ASSERT_EQ(finalize_create_job_file(late.id), 0);
             }
-            if (has_begun) {
-                ASSERT_EQ(
-                    finalize_exec_job_file(late.id, outcome,
-                                           [](int, int page) { return page == 1 ? FINALIZE_PAUSED : 0; }),
-                    FINALIZE_PAUSED);
-            }
             finalize_marker_move(late.id, finalize_marker::job, finalize_marker::error);
-            ASSERT_EQ(build(book, {.delete_job = FINALIZE_THEN_DELETE}), 0);
-            ASSERT_EQ(finalize_exec_job_file(book.id, outcome), 0);
-            finalize_marker_move(book.id, finalize_marker::job, finalize_marker::ready);
+            ASSERT_EQ(build(early, {}), 0);
+            ASSERT_EQ(finalize_exec_job_file(early.id, outcome), 0);
+            finalize_marker_move(early.id, finalize_marker::job, finalize_marker::ready);
             finalize_marker_move(late.id, finalize_marker::error, finalize_marker::job);
             const file_tree delivered = read_tree(late.destination);
-            ASSERT_EQ(finalize_create_job_file(late.id), 0);
-            EXPECT_EQ(finalize_exec_job_file(late.id, outcome), FINALIZE_ERR_DELIVERED_SINCE);
-            EXPECT_EQ(read_tree(late.destination), delivered);
-            EXPECT_TRUE(finalize_marker_exists(book.id, finalize_marker::ready)) << "its files are all there";
+            const int built = finalize_create_job_file(late.id);
+            EXPECT_EQ(built ? built : finalize_exec_job_file(late.id, outcome), FINALIZE_ERR_DELIVERED_SINCE);
+            EXPECT_TRUE(read_tree(late.destination) == delivered);
+            EXPECT_TRUE(finalize_marker_exists(early.id, finalize_marker::ready))
+                << "its files are all there";
         }
 }
 
@@ -231,16 +190,16 @@ TEST_F(Destination, AnAnswerCountsForTheFolderAndTheFilesThatWereShown) {
     for (const char *name : {"/book-0001.jpg", "/note"})
         write_file(late.destination + name, "somebody's");
     const file_tree before = read_tree(late.destination);
-    const int newest = finalize_contents(late.destination).newest;
-    const std::tuple<const char *, std::string, int, int, int, int> cases[] = {
+    const std::int64_t newest = finalize_contents(late.destination).newest;
+    const std::tuple<const char *, std::string, int, int, std::int64_t, int> cases[] = {
         {"another folder, to be emptied", "/yesterday", 1, 2, newest, 73},
         {"another folder", "/yesterday", 0, 0, 0, 73},
         {"more files than shown", late.destination, 1, 1, newest, FINALIZE_ERR_DELIVERED_SINCE},
         {"a newer one", late.destination, 1, 3, newest - 1, FINALIZE_ERR_DELIVERED_SINCE},
         {"as shown", late.destination, 1, 2, newest, 0}};
     for (const auto &[what, folder, empties, files, time, wanted] : cases) {
-        int result = build(
-            late, {.del_dst_dir = empties, .shown = {.images = folder, .files = files, .newest = time}});
+        int result = build(late, {.del_dst_dir = empties,
+                                  .shown = {.images = folder, .files = files, .images_moment = time}});
         if (result == 0)
             result = finalize_exec_job_file(late.id, outcome);
         EXPECT_EQ(result, wanted) << what;

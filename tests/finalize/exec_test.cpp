@@ -419,25 +419,49 @@ TEST_F(Exec, ThePagesAreDeletedOnlyWhenTheBookIsThere) {
     }
 }
 
-TEST_F(Exec, OnlyABatchScriptMayCarryPagesOffThatAreThenDeleted) {
-    write_file(root / "batch", "true");
-    const std::tuple<int, bool, int> cases[] = {{FINALIZE_THEN_DELETE, false, FINALIZE_ERR_MISSING_FILES},
-                                                {FINALIZE_THEN_DELETE, true, 0},
-                                                {FINALIZE_KEEP_JOB, false, 0}};
-    for (auto [delete_job, has_batch, result] : cases) {
-        scanned_job book(root / std::to_string(delete_job) + std::to_string(has_batch), 3);
-        book.definition.finalize_batch = has_batch ? root / "batch" : "";
+// A colleague tidies up, or the server loses a file.
+TEST_F(Exec, OnlyAPageScriptMayCarryFilesOffWhoseCapturesThenGo) {
+    const std::string all_at_last = "if test $7 = 0000/0002; then mv \"$6\"/* ROOT/away; fi";
+    const struct {
+        const char *what;
+        std::string script;
+        bool loses_page, pauses; // the first page; before the third
+        int result;
+        bool captures_go;
+    } cases[] = {
+        {"nothing is lost", "true", false, false, 0, true},
+        {"a file is lost", "true", true, false, 0, false},
+        {"and then a pause", "true", true, true, 0, false},
+        {"a file is lost, without a script", "", true, false, FINALIZE_ERR_MISSING_FILES, false},
+        {"each page is carried off", "mv \"$2\" ROOT/away", false, false, 0, true},
+        {"also with a pause", "mv \"$2\" ROOT/away", false, true, 0, true},
+        {"all with the last page", all_at_last, false, false, 0, true},
+        {"all with the last page, after a pause", all_at_last, false, true, 0, true},
+        {"a file is lost before that", all_at_last, true, false, 0, false},
+        {"a file is lost before that, and then a pause", all_at_last, true, true, 0, false},
+        {"in the background", "(sleep 0.2; mv \"$2\" ROOT/away) &", false, false, 0, true},
+    };
+    for (int number = 0; const auto &[what, script, loses_page, pauses, result, captures_go] : cases) {
+        SCOPED_TRACE(what);
+        scanned_job book(root / std::to_string(number++), 3);
+        fs::create_directories(root / "away");
+        write_file(root / "batch", std::regex_replace(script, std::regex("ROOT"), root.path()));
+        book.definition.finalize_batch = script.empty() ? "" : root / "batch";
         book.use_formats({"image"});
-        book.enqueue({.delete_job = delete_job});
+        book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
         ASSERT_EQ(finalize_create_job_file(book.id), 0);
-        EXPECT_EQ(finalize_exec_job_file(book.id, outcome,
-                                         [&](int, int position) {
-                                             if (position == 2)
-                                                 fs::remove(book.destination + "/book-0001.jpg");
-                                             return 0;
-                                         }),
-                  result)
-            << delete_job << has_batch;
+        int ended = finalize_exec_job_file(book.id, outcome, [&](int, int position) {
+            if (loses_page && position == 1)
+                fs::remove(book.destination + "/book-0001.jpg");
+            return pauses && position == 2 ? FINALIZE_PAUSED : 0;
+        });
+        if (pauses) {
+            ASSERT_EQ(ended, FINALIZE_PAUSED);
+            ended = finalize_exec_job_file(book.id, outcome);
+        }
+        EXPECT_EQ(ended, result);
+        EXPECT_EQ(fs::exists(book.place.capture_path), !captures_go);
+        EXPECT_EQ(finalize_read_ticket(book.id, finalize_marker::job)->uploads, !captures_go && !result);
     }
 }
 

@@ -523,6 +523,36 @@ TEST_F(Queue, AnAbortedJobStaysSoAfterAKillButANewRequestRuns) {
     }
 }
 
+// A run was killed while it made the page anew.
+TEST_F(Queue, AJobThatIsGivenUpGivesTheDeliveredPageBack) {
+    queue->start_auto = false;
+    const struct {
+        const char *what;
+        std::function<void(const std::string &)> give_up;
+        bool is_server_off;
+    } cases[] = {{"aborted", [&](const std::string &id) { EXPECT_TRUE(queue->abort_job(id)); }, false},
+                 {"removed", [&](const std::string &id) { EXPECT_TRUE(queue->remove_job(id)); }, false},
+                 {"aborted while the server is off",
+                  [&](const std::string &id) { EXPECT_TRUE(queue->abort_job(id)); }, true}};
+    for (const auto &[what, give_up, is_server_off] : cases) {
+        const std::string id = add_job(), out = jobs.back().destination, page = out + "/page";
+        fs::create_directories(out);
+        fs::create_directories(jobs.back().in_capture("log"));
+        write_file(jobs.back().in_capture("log/finalize-rem.job-pre"), "delete_file \"" + page + "\"\n");
+        write_file(page, "half");
+        write_file(out + "/.page.old", "whole");
+        if (is_server_off)
+            fs::rename(out, out + "-away");
+        give_up(id);
+        if (is_server_off) {
+            fs::rename(out + "-away", out);
+            restart();
+        }
+        EXPECT_TRUE(work_until([&] { return !fs::exists(out + "/.page.old"); })) << what;
+        EXPECT_EQ(read_file(page), "whole") << what;
+    }
+}
+
 TEST_F(Queue, TheFilesOfARemovedJobGoLaterAndSpareItsNextRun) {
     std::string id = add_job(), folder = KTL_ENV->path_tmp + '/' + id;
     fs::create_directories(folder);

@@ -118,12 +118,17 @@ std::string listed(const std::vector<std::string> &names, cstr separator) {
 }
 
 // `shown` is the state of the file that the operator gives away; empty without one.
-int check_trace_file(const parent_t &parent, const std::string &file, std::string &shown) {
-    const auto stamp =
-        ask_server(parent, file, [=] { return file.empty() ? "" : ktl::finalize::file_stamp(file); });
-    if (!stamp)
+int check_trace_file(const parent_t &parent, const std::string &file, std::string &shown,
+                     finalize_ticket_t &ticket) {
+    if (file.empty())
+        return FINALIZE_REQUEST_OK;
+    const auto found = ask_server(parent, file, [=] {
+        const std::int64_t moment = finalize_moment(tvk_split_path(file).value_or("."));
+        return std::pair(moment, ktl::finalize::file_stamp(file));
+    });
+    if (!found)
         return FINALIZE_REQUEST_CANCELLED;
-    shown = *stamp;
+    std::tie(ticket.shown.trace_moment, shown) = *found;
     if (shown.empty())
         return FINALIZE_REQUEST_OK;
     std::string question =
@@ -206,8 +211,8 @@ std::string names_of(const std::vector<finalize_ticket_t> &jobs) {
 }
 
 struct folder_state {
-    int error;      // of its name
-    int deliveries; // first, so that one which comes during the look counts as later
+    int error;           // of its name
+    std::int64_t moment; // first, so that what comes during the look counts as later
     std::vector<finalize_ticket_t> other_jobs;
     finalize_contents_t contents; // when they may be deleted
     bool has_files = false, may_delete = false;
@@ -215,7 +220,7 @@ struct folder_state {
 
 folder_state look_at_folder(const std::string &path, bool holds_images, const finalize_ticket_t &ticket) {
     folder_state found{.error = finalize_check_finalize_path(ticket.capture_path, path),
-                       .deliveries = finalize_deliveries(),
+                       .moment = finalize_moment(path),
                        .other_jobs = finalize_other_jobs_in(path, ticket.jobid),
                        .has_files = if_files_in_dir(finalize_real_folder(path)) != 0};
     found.may_delete =
@@ -232,15 +237,15 @@ int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_
     });
     if (!state)
         return FINALIZE_REQUEST_CANCELLED;
-    const auto &[error, deliveries, other_jobs, contents, has_files, may_delete] = *state;
+    const auto &[error, moment, other_jobs, contents, has_files, may_delete] = *state;
     if (error)
         return refuse(parent, ktl::format("%s %s", finalize_err_str(error), path.c_str()),
                       FINALIZE_REQUEST_EDIT);
+    finalize_shown_t &shown = ticket.shown;
+    (holds_images ? shown.images : shown.texts) = path.str();
+    (holds_images ? shown.images_moment : shown.texts_moment) = moment;
     if (holds_images)
-        ticket.shown = {.images = path.str(),
-                        .files = contents.files,
-                        .newest = contents.newest,
-                        .deliveries = deliveries};
+        shown.files = contents.files;
     if (other_jobs.empty() && !has_files) {
         ticket.merge = FINALIZE_MERGE_ALL; // a job that is queued later may be the first to write there
         return FINALIZE_REQUEST_OK;
@@ -305,7 +310,7 @@ int check_text_folder(const parent_t &parent, const std::string &texts, const st
     if (int result = check_folder(parent, texts, false, for_texts))
         return result;
     ticket.merge_only(ticket.merge, for_texts.merge);
-    ticket.shown.texts = texts;
+    ticket.shown = for_texts.shown;
     return FINALIZE_REQUEST_OK;
 }
 
@@ -363,7 +368,7 @@ int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
     if (outputs->image_path->empty())
         return refuse(parent, lingo_get_string("finalize", "Error init name script: No image path"));
     std::string trace_log;
-    if (int result = check_trace_file(parent, outputs->trace_file, trace_log))
+    if (int result = check_trace_file(parent, outputs->trace_file, trace_log, ticket))
         return result;
     if (int result = check_folders(parent, *outputs, ticket))
         return result;

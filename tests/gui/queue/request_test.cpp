@@ -162,17 +162,27 @@ TEST_F(Request, AServerThatWakesUpSlowlyIsWaitedForAsLongAsTheOperatorLikes) {
 }
 
 TEST_F(Request, WhatAQuestionShowsStaysAsItIsUntilTheTicketNotesIt) {
+    job.definition.text_files = {.on = true, .path = root / "texts"};
+    job.definition.trace_log = {.on = true, .path = root / "texts"};
+    job.save();
     fill(job.destination);
+    fill(root / "texts");
     when_shown("TvkAsk", [&](GtkWidget *box) {
         EXPECT_EQ(img_list_lock(job.place.capture_path)->error,
                   LOCK_ERR_LOCKED); // or a colleague could rename it
-        finalize_note_delivery("another", job.destination);
+        fill(job.destination, "later");
+        answer("TvkAsk", root / "texts", "Overwrite");
         click(box, "Delete");
     });
     EXPECT_EQ(finalize(), 0);
     const finalize_shown_t shown = take_ticket().value().shown;
-    EXPECT_EQ(std::tuple(shown.images, shown.files, finalize_delivered_since(shown, job.id)),
-              std::tuple(job.destination, 1, "another"));
+    EXPECT_EQ(std::tuple(shown.images, shown.texts, shown.files),
+              std::tuple(job.destination, root / "texts", 1));
+    const std::int64_t later = finalize_change_time(job.destination + "/later");
+    for (std::int64_t moment : {shown.images_moment, shown.texts_moment, shown.trace_moment})
+        EXPECT_TRUE(moment > finalize_change_time(job.destination + "/earlier") - 1 && moment);
+    EXPECT_LT(shown.images_moment, later);
+    EXPECT_EQ(names_in(root / "texts"), std::vector<std::string>{"earlier"}) << "it leaves nothing there";
 }
 
 TEST_F(Request, WhoLogsInDuringAQuestionStays) {
