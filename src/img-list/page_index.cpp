@@ -341,8 +341,9 @@ bool page_index_copy_local(cstr from, cstr to) {
         return true;
     const std::shared_ptr<ktl_cfg_t> copy = ktl_cfg_new(to, 0);
     for (const value_file &source : all_of(values)) {
-        for (const page_index_value &start : source.beginnings())
-            source.remove("local", start.variable);
+        for (const auto &[variable, value] : source.values("local"))
+            if (without_part(variable) != variable) // a counter's start, or that it has none here
+                source.remove("local", variable);
         value_file(copy, source.templ()).take(source, "local", nullptr);
     }
     return write({copy, ""}, to);

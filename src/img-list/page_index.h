@@ -33,7 +33,7 @@ void page_indexe_read_result(name_t &name, cstr templ, cstr image);
 // writes it as the page's own. False when nothing was written.
 [[nodiscard]] bool page_index_edit(cstr capture, cstr templ, cstr image,
                                    const std::function<void(ktl_cfg_t &typed)> &store);
-// Gives a page that is made of another one the local values of that; both by their files.
+// Gives a page the local values of another, but for the starts of counters; both by their files.
 [[nodiscard]] bool page_index_copy_local(cstr from, cstr to);
 
 // What begins on a page, such as a chapter, belongs to its place too: persistent values that were typed

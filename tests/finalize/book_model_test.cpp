@@ -27,7 +27,7 @@ struct model_page {
     std::map<std::string, std::string>
         begins;              // chapter and part where they were typed, the start of the leaves
     std::string plate, name; // of this page only
-    bool marked = false, placeholder = false;
+    bool marked = false, placeholder = false, is_part = false;
     int id = 0;
 };
 
@@ -96,6 +96,18 @@ public:
         deleted_.reset();
     }
     void forget_deleted() { deleted_.reset(); }
+    // The part behind a page goes back into it.
+    void join(int place, bool by_part) {
+        const model_page part = at(place + 1);
+        pages.erase(pages.begin() + place);
+        if (by_part)
+            at(place).plate = part.plate;
+        for (const auto &[field, text] : part.begins)
+            if (!at(place).begins.emplace(field, text).second && place < count())
+                at(place + 1).begins.emplace(field, text);
+        if (deleted_ && deleted_->place > place)
+            deleted_->place--;
+    }
 
 private:
     struct deleted_page {
@@ -182,6 +194,11 @@ public:
             ktl_cfg_id_set_int(&typed.item, group + "__leaf_start__", std::stoi(text));
         });
     }
+    img_store::undone undo(int place) {
+        const auto undone = store_->undo_rescan(place, false);
+        EXPECT_TRUE(undone) << place;
+        return undone.value_or(img_store::undone{});
+    }
     // What a finalize delivers.
     texts deliver(int selection) {
         names_.reset();
@@ -230,7 +247,7 @@ private:
     void look(int place) { EXPECT_EQ(real_.shown(place), model_.name(place, place)) << "page " << place; }
 
     void step() {
-        const int what = model_.count() < 3 ? 1 : upto(24), place = model_.count() ? any_page() : 1;
+        const int what = model_.count() < 3 ? 1 : upto(25), place = model_.count() ? any_page() : 1;
         if (what <= 3) {
             const bool placeholder = upto(6) == 1;
             note("append", placeholder);
@@ -245,12 +262,10 @@ private:
             EXPECT_TRUE(real_.add(IMG_MODE_REPLACE, place));
             model_.at(place).placeholder = false;
         } else if (what <= 8 && !model_.at(place).placeholder) {
-            note(what == 7 ? "turn" : "split", place);
-            const std::vector<tool_area_t> halves(2, {.w = 99, .h = 99}); // each with all that there is
-            EXPECT_TRUE(
-                real_.change(place, what == 7 ? std::vector<tool_area_t>() : halves, what == 7 ? 90 : 0));
             if (what == 8)
-                copy(place, model_.at(place).marked);
+                return split(place);
+            note("turn", place);
+            EXPECT_TRUE(real_.change(place, {}, 90));
         } else if (what == 9) {
             note("duplicate", place);
             EXPECT_TRUE(real_.add(IMG_MODE_BEHIND, place + 1,
@@ -274,25 +289,52 @@ private:
             note("name", place, model_.at(place).name);
             EXPECT_TRUE(real_.store().set_text(place, "user_name", model_.at(place).name));
         } else if (what <= 21) {
-            const char *const fields[] = {"chapter", "part", "plate", "leaf"};
-            const std::string field = fields[upto(4) - 1];
-            const int value = upto(5);
-            const std::string text = field == "leaf" || value > 1 ? std::to_string(value * 10) : "";
-            note("type", place, field + " '" + text + "'");
-            EXPECT_TRUE(real_.type(place, field, text));
-            model_.type(place, field, text);
+            type(place);
         } else if (what <= 23) {
             note("look at", place);
             look(place);
+        } else if (what == 24 && !model_.at(place).placeholder) {
+            split(place);
+            take_back_split(place);
         } else {
             finalize();
         }
+    }
+    void type(int place) {
+        const char *const fields[] = {"chapter", "part", "plate", "leaf"};
+        const std::string field = fields[upto(4) - 1];
+        const int value = upto(5);
+        const std::string text = field == "leaf" || value > 1 ? std::to_string(value * 10) : "";
+        note("type", place, field + " '" + text + "'");
+        EXPECT_TRUE(real_.type(place, field, text));
+        model_.type(place, field, text);
+    }
+    void split(int place) {
+        note("split", place);
+        const std::vector<tool_area_t> halves(2, {.w = 99, .h = 99}); // each with all that there is
+        EXPECT_TRUE(real_.change(place, halves, 0));
+        copy(place, model_.at(place).marked);
+        model_.at(place + 1).is_part = true;
+    }
+    // From one of its halves. What was typed on the other since then stays, and so does that half.
+    void take_back_split(int place) {
+        const int typed_on = upto(3), from = upto(2); // the first half, the second, or none
+        if (typed_on < 3)
+            type(place + typed_on - 1);
+        note("take back the split", place + from - 1);
+        const bool joins = typed_on == 3 || typed_on == from;
+        const bool stays = real_.undo(place + from - 1).parts_stay;
+        // What was done to a part of another page before it was split itself counts too.
+        EXPECT_TRUE(stays != joins || (stays && from == 2 && model_.at(place).is_part));
+        if (!stays)
+            model_.join(place, from == 2);
     }
     // Behind the page that it is made of, without what begins there.
     void copy(int place, bool marked) {
         model_page page = model_.at(place);
         page.begins.clear();
         page.marked = marked;
+        page.is_part = false;
         model_.insert(place + 1, page, true);
     }
 

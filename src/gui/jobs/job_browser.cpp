@@ -7,6 +7,7 @@
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
+#include "common/last_job.h"
 #include "finalize/status.h"
 #include "gui/dialog/dialog_rows.h"
 #include "gui/jobs/job_forms.h"
@@ -214,7 +215,7 @@ void use_job(TvkJobBrowser *self, const job &chosen, std::uint32_t action) {
     const int result = action == FINALIZE ? tvk_finalize_job(window, chosen.job_file, 0, false)
                                           : tvk_finalize_delete_job(window, chosen.job_file, 0);
     if (result == FINALIZE_REQUEST_OK)
-        ktl_env_cfg_set_str(nullptr, "LastJob", "");
+        ktl::set_last_job(ktl::last_opened, "");
     else if (rights() & EDIT || (result == FINALIZE_REQUEST_EDIT && modes_may_send("signal-ktl-job-create")))
         end_with_edit(self, JOB_PAGE_IMAGE_NAMES);
 }
@@ -227,7 +228,7 @@ void delete_jobs(TvkJobBrowser *self, const std::vector<job *> &jobs) {
     if (at_hand.empty() || self->parent.m.destroyed)
         return;
     if (tvk_delete_jobs(GTK_WIDGET(self), at_hand) == FINALIZE_REQUEST_OK)
-        ktl_env_cfg_set_str(nullptr, "LastJob", "");
+        ktl::set_last_job(ktl::last_opened, "");
     finalize_mark_modified(ktl_job_split_job_id(at_hand[0])); // after a No, too
 }
 

@@ -7,9 +7,11 @@
 #include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
+#include "common/last_job.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/jobs/job_forms.h"
 #include "gui/jobs/job_name.h"
+#include "gui/templates/job_usr_var.h"
 #include "gui/toolkit/layout.h"
 #include "job/job_definition.h"
 #include "job/job_work.h"
@@ -60,7 +62,7 @@ public:
         if (dialog_)
             tvk_job_name_confirm(dialog_->get());
         LogPrint(1, "tvk_job_create_job_quick: READY\n");
-        ktl_env_cfg_set_str(nullptr, "LastJobQuick", job->job_file);
+        ktl::set_last_job(ktl::last_made_quickly, job->job_file);
         return 0;
     }
 
@@ -84,6 +86,8 @@ private:
     }
 
     bool name_job(bool debug) {
+        if (!debug && !global_prop.no_job_index_dialog)
+            return ask();
         ktl_cfg_handle_t job_index = &values_.job->item;
         std::string finalize_path = ktl_env_get_global_finalize_path();
         if (debug) {
@@ -92,13 +96,20 @@ private:
             ktl_cfg_id_set_str(
                 job_index, "finalize_path",
                 gen_path({finalize_path.empty() ? "C:/Skarvel/images" : finalize_path, templ_id_}));
-            return true;
-        }
-        if (!global_prop.no_job_index_dialog)
-            return ask();
-        if (ktl_cfg_id_get_str(job_index, "finalize_path", "").empty())
+        } else if (ktl_cfg_id_get_str(job_index, "finalize_path", "").empty()) {
             ktl_cfg_id_set_str(job_index, "finalize_path", finalize_path);
-        return true;
+        }
+        return fill_in_form();
+    }
+
+    // Nobody sees it, but it draws from the job counters: two jobs with one number would have the same files.
+    bool fill_in_form() {
+        const ktl::scoped_dialog form(ktl::job_index_form_new());
+        if (!tvk_job_usr_var_set_script(form.get(), gen_path({work_.path(), "job-index-script"}),
+                                        JOB_USR_VAR_CREATE))
+            return false;
+        tvk_job_usr_var_get_cfg(form.get(), values_.job.get());
+        return tvk_job_usr_var_set_cfg(form.get(), values_.job.get());
     }
 
     bool ask() {

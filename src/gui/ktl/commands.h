@@ -51,6 +51,20 @@ void enter_mode(TvkKtl *ktl, int mode);
 // The handler itself; or, for a signal that changes the job, one that ends the hotkey program which sent it
 // when the job is not the one that it asked for: what follows in it would go into the wrong book.
 script_signal_func_t check_job_after(TvkKtl *ktl, cstr signal, script_signal_func_t func);
+// Lives as long as a command is at work on the job, which may wait in a loop. The steps of
+// after_job_commands, such as a logout, do not come in between: they run at once without such a command, or
+// behind it.
+class job_command {
+public:
+    explicit job_command(TvkKtl *ktl) : ktl_(ktl) { ktl->m.job_commands++; }
+    ~job_command();
+    job_command(const job_command &) = delete;
+
+private:
+    ref<TvkKtl> ktl_;
+};
+void after_job_commands(TvkKtl *ktl, std::function<void()> step);
+
 // Runs `change` as the one change of the job. 1, without running it, while another one is under way.
 int change_job(TvkKtl *ktl, const std::function<int()> &change);
 // For a command of the operator: closes the job, unless he keeps hotkeys that are not saved yet. 0 when it is

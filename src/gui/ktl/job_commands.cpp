@@ -8,6 +8,7 @@
 #include "base/text/min_lex.h"
 #include "common/cfg_keys.h"
 #include "common/global_prop.h"
+#include "common/last_job.h"
 #include "finalize/ticket.h"
 #include "gui/editors/keys/hotkey_dialog.h"
 #include "gui/img-mng/img_mng.h"
@@ -30,15 +31,8 @@ using call_t = const script_signal_call_t &;
 // Values of "KtlProperties.AfterFinalizeDialog".
 enum : int { after_finalize_create = 4, after_finalize_select = 5 };
 
-std::optional<std::string> stored_job(cstr id) {
-    ktl_cfg_t *cfg = ktl_env_get_cfg_ptr(nullptr);
-    if (!cfg || !ktl_cfg_search_item(&cfg->item, id))
-        return std::nullopt;
-    return ktl_env_cfg_get_str(nullptr, id, "");
-}
-
-void load_last_job(TvkKtl *ktl, cstr id, std::uint32_t flags) {
-    const auto last = stored_job(id);
+void load_last_job(TvkKtl *ktl, cstr kind, std::uint32_t flags) {
+    const auto last = ktl::last_job(kind);
     if (!last || tvk_load_job_common(ktl, last) != 0)
         ktl_script_signal_send("signal-ktl-job-select", nullptr, {.flags = flags});
     else if (last->empty())
@@ -54,7 +48,7 @@ int create_quickly(TvkKtl *ktl, const std::string &templ_id, int debug) {
     }
     if (!ktl::close_hotkey_editors() || tvk_job_create_job_quick(GTK_WIDGET(ktl), templ_id, debug) != 0)
         return 0;
-    return tvk_load_job_common(ktl, stored_job("LastJobQuick"));
+    return tvk_load_job_common(ktl, ktl::last_job(ktl::last_made_quickly));
 }
 
 int create_with_template(TvkKtl *ktl, cstr msg) {
@@ -108,10 +102,12 @@ int hand_to_queue(TvkKtl *ktl, const request_t &request, call_t call) {
         show_info(ktl, lingo_get_string("img_mng", "No marked image present"));
         return 1;
     }
+    std::optional<job_command> at_work(ktl); // who logs out now has still asked for it
     if (leave_job(ktl) != 0)
         return 1;
     const int result = request.make(GTK_WIDGET(ktl), job, m.finalize_flags, debug);
-    if (debug || m.destroyed)
+    at_work.reset();
+    if (debug || m.destroyed || m.exit_pending)
         return 0;
     m.finalize_flags = 0;
     if (result == FINALIZE_REQUEST_OK) // the window is empty now, and the queue's may lie behind it
@@ -175,9 +171,10 @@ void ktl::main_window::add_job_commands(TvkKtl *ktl) {
             return LogPrint(1, "ktl_script_signal_job_load: null ptr\n");
         return tvk_ktl_open_job(ktl, msg, KTL_MODE_SCAN);
     });
-    for (auto [signal, id] : {std::pair{"signal-ktl-job-load-last", "LastJob"},
-                              {"signal-ktl-job-load-last-quick", "LastJobQuick"}})
-        add_guarded_command(ktl, signal, [ktl, id = id](call_t call) { load_last_job(ktl, id, call.flags); });
+    for (auto [signal, kind] : {std::pair{"signal-ktl-job-load-last", ktl::last_opened},
+                                {"signal-ktl-job-load-last-quick", ktl::last_made_quickly}})
+        add_guarded_command(ktl, signal,
+                            [ktl, kind = kind](call_t call) { load_last_job(ktl, kind, call.flags); });
     add_guarded_command(ktl, "signal-ktl-job-create-quick", [ktl] {
         const std::string chosen = ktl_env_cfg_get_str(nullptr, cfg_key::last_template_id, "default");
         return has_template(GTK_WIDGET(ktl), chosen) ? create_quickly(ktl, chosen, 0) : 1;

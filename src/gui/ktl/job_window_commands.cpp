@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/min_lex.h"
+#include "common/last_job.h"
 #include "finalize/status.h"
 #include "finalize/ticket.h"
 #include "gui/dialog/tvk_dialog.h"
@@ -101,7 +102,7 @@ bool edit_job(TvkKtl *ktl, job_file_t job_file, int page) {
                                ? tvk_finalize_delete_job(parent, job_file, 0)
                                : tvk_delete_job(parent, job_file);
         if (result == FINALIZE_REQUEST_OK)
-            ktl_env_cfg_set_str(nullptr, "LastJob", "");
+            ktl::set_last_job(ktl::last_opened, "");
         if (result != FINALIZE_REQUEST_EDIT || ktl->m.destroyed)
             return result == FINALIZE_REQUEST_OK;
     }
@@ -152,7 +153,7 @@ void ktl::main_window::add_job_window_commands(TvkKtl *ktl) {
     add_guarded_command(ktl, "signal-ktl-job-create",
                         [ktl](cstr page) { return open_job_window(ktl, std::nullopt, page); });
     add_guarded_command(ktl, "signal-ktl-job-edit", [ktl](cstr page) {
-        return open_job_window(ktl, ktl->m.job_file.value_or(ktl_env_cfg_get_str(nullptr, "LastJob", "")),
+        return open_job_window(ktl, ktl->m.job_file.value_or(ktl::last_job(ktl::last_opened).value_or("")),
                                page);
     });
     add_guarded_command(ktl, "signal-ktl-job-select",

@@ -9,6 +9,7 @@
 #include "common/cfg_keys.h"
 #include "common/global_prop.h"
 #include "common/ktl_read_env.h"
+#include "common/last_job.h"
 #include "common/option.h"
 #include "finalize/ticket.h"
 #include "gui/editors/keys/hotkey_dialog.h"
@@ -91,7 +92,7 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
     if (m.finalizeWin)
         tvk_finalize_check_new_jobs(m.finalizeWin.get());
     m.job_file = job_file;
-    ktl_env_cfg_set_str(nullptr, "LastJob", job_file);
+    ktl::set_last_job(ktl::last_opened, job_file);
     if (const auto failure = find_folders(ktl)) {
         show_error(ktl, failure);
         return 1;
@@ -239,14 +240,14 @@ script_signal_func_t ktl::main_window::check_job_after(TvkKtl *ktl, cstr signal,
     const job_change change = change_by(signal.view());
     if (change == job_change::none)
         return func;
-    const char *setting = signal == "signal-ktl-job-load-last-quick" ? "LastJobQuick"
-                          : signal == "signal-ktl-job-load-last"     ? "LastJob"
-                                                                     : nullptr;
+    const char *kind = signal == "signal-ktl-job-load-last-quick" ? ktl::last_made_quickly
+                       : signal == "signal-ktl-job-load-last"     ? ktl::last_opened
+                                                                  : nullptr;
     return [=, func = std::move(func)](const script_signal_call_t &call) {
         const ref alive(ktl);
         const auto &m = ktl->m;
         const std::optional<std::string> before = m.job_file;
-        const std::string named = setting ? ktl_env_cfg_get_str(nullptr, setting, "") : cstr(call.msg).str();
+        const std::string named = kind ? ktl::last_job(kind).value_or("") : cstr(call.msg).str();
         const int result = func(call);
         const bool is_other = m.job_file != before;
         if (change == job_change::closed && m.job_aktive && !is_other)
@@ -270,21 +271,34 @@ void ktl::main_window::enter_mode(TvkKtl *ktl, int mode) {
     ktl_script_signal_send("signal-workspace-load");
 }
 
+ktl::main_window::job_command::~job_command() {
+    auto &m = ktl_->m;
+    if (--m.job_commands > 0)
+        return;
+    for (auto &step : std::exchange(m.after_job_commands, {}))
+        post_to_main_thread([window = weak<TvkKtl>(ktl_.get()), step = std::move(step)] {
+            if (window) // where another command may have begun
+                after_job_commands(window.get(), step);
+        });
+}
+
+void ktl::main_window::after_job_commands(TvkKtl *ktl, std::function<void()> step) {
+    if (ktl->m.job_commands)
+        ktl->m.after_job_commands.push_back(std::move(step));
+    else
+        step();
+}
+
 int ktl::main_window::change_job(TvkKtl *ktl, const std::function<int()> &change) {
     auto &m = ktl->m;
     if (m.job_changing || m.destroyed) {
         LogPrint(1, "tvk_ktl: the job is changing, command refused\n");
         return 1;
     }
-    const ref alive(ktl);
+    const job_command at_work(ktl);
     m.job_changing = true;
     const int result = change();
     m.job_changing = false;
-    if (m.exit_pending)
-        post_to_main_thread([window = weak<TvkKtl>(ktl)] {
-            if (window)
-                tvk_ktl_exit(window.get());
-        });
     return result;
 }
 

@@ -262,10 +262,13 @@ static void tvk_ktl_init(TvkKtl *self) {
     add_job_commands(self);
     add_job_window_commands(self);
     add_program_commands(self);
-    ktl::register_user_commands(GTK_WIDGET(self), [self] {
-        global_prop.ktl_exit_quick = 1;
-        tvk_ktl_exit(self);
-    });
+    ktl::register_user_commands(
+        GTK_WIDGET(self),
+        [self] {
+            global_prop.ktl_exit_quick = 1;
+            tvk_ktl_exit(self);
+        },
+        [self](std::function<void()> step) { after_job_commands(self, std::move(step)); });
     update_bars(self);
 }
 
@@ -324,9 +327,12 @@ int tvk_ktl_exit(TvkKtl *ktl) {
         return 1;
     if (global_prop.ktl_exit_quick)
         ktl::modal_loop::cancel_all(); // one of them may keep the job from closing
-    m.exit_pending = m.job_changing;
-    if (m.exit_pending)
+    if (m.job_commands) {
+        if (!std::exchange(m.exit_pending, true))
+            after_job_commands(ktl, [ktl] { tvk_ktl_exit(ktl); });
         return 0;
+    }
+    m.exit_pending = false;
     if (!global_prop.ktl_exit_quick && !ktl::close_hotkey_editors())
         return 1;
     global_prop.exit_confirmed = 1;

@@ -84,8 +84,10 @@ struct TvkKtl {
 
         bool scanner_chosen = false; // by the operator, and not connected since
         bool job_changing = false;   // it is being opened, closed or connected, which may wait in a loop
-        bool exit_pending = false;   // until that is through
-        bool destroyed = false;      // and its children with it
+        int job_commands = 0;        // those that hold a job_command
+        std::vector<std::function<void()>> after_job_commands;
+        bool exit_pending = false; // until they are through
+        bool destroyed = false;    // and its children with it
         ktl::timer after_finalize;
 
         std::vector<finalize_row_t> queue_news; // jobs that have ended, and are not told of yet

@@ -19,6 +19,8 @@
 
 namespace {
 
+using when_free_t = std::function<void(std::function<void()>)>;
+
 // A peer or a hotkey program may ask for one of these windows while it is open.
 bool is_logging_in = false, is_managing = false;
 
@@ -26,14 +28,24 @@ GtkWidget *parent_of(const script_signal_call_t &call) {
     return call.parent ? call.parent : call.src ? call.src : call.dst;
 }
 
+struct login_t {
+    explicit login_t(const script_signal_call_t &call)
+        : policy(unsigned(ktl::read_c_int(call.msg, 16).value_or(TVK_LOGIN_WITH_EXIT))),
+          main_window(call.dst),
+          parent(parent_of(call)) {}
+
+    unsigned policy;
+    ktl::weak<> main_window, parent;
+};
+
 // Until somebody is logged in, or the program ends.
-void login_loop(const script_signal_call_t &call, bool temporary, const std::function<void()> &exit) {
+void login_loop(const login_t &login, bool temporary, const std::function<void()> &exit) {
     if (!modes_check_enabled() || std::exchange(is_logging_in, true))
         return;
-    const unsigned policy = unsigned(ktl::read_c_int(call.msg, 16).value_or(TVK_LOGIN_WITH_EXIT));
-    const ktl::weak<> main_window = call.dst, parent = parent_of(call);
+    const auto &[policy, main_window, parent] = login;
+    int response;
     do {
-        int response =
+        response =
             tvk_login_run(parent ? parent.get() : main_window.get(), KTL_ENV->file_dst_user_list, policy);
         modes_reinit(); // the window may have waited over night, while a colleague changed the rights
         if (response == TVK_LOGIN_EXIT) {
@@ -43,7 +55,7 @@ void login_loop(const script_signal_call_t &call, bool temporary, const std::fun
             ktl_script_signal_send("signal-script-user-changed");
         }
         LogPrint(1, "ktl_script_signal_login: 0x%08x:%d\n", modes_get_mode(), global_prop.ktl_exit.load());
-    } while (modes_get_mode() == 0 && !global_prop.ktl_exit && main_window);
+    } while (modes_get_mode() == 0 && response != TVK_LOGIN_EXIT && !global_prop.ktl_exit && main_window);
     is_logging_in = false;
 }
 
@@ -98,7 +110,7 @@ void change_own_password(GtkWidget *parent) {
         ktl::tell_changed_meanwhile(window.get(), {own->name});
 }
 
-void manage_users(const script_signal_call_t &call) {
+void manage_users(const script_signal_call_t &call, const when_free_t &when_free) {
     const ktl::weak<> parent = parent_of(call);
     const bool was_on = modes_check_enabled();
     if (was_on)
@@ -119,23 +131,25 @@ void manage_users(const script_signal_call_t &call) {
     if (global_prop.ktl_exit)
         return;
     if (!was_on && modes_check_enabled())
-        log_out(); // whoever sits here has not said who he is
+        when_free(log_out); // whoever sits here has not said who he is
     else
         ktl_script_signal_send("signal-script-user-changed");
 }
 
 } // namespace
 
-void ktl::register_user_commands(GtkWidget *main_window, std::function<void()> exit) {
-    ktl_script_signal_add(main_window, "signal-ktl-login", [exit](const script_signal_call_t &call) {
+void ktl::register_user_commands(GtkWidget *main_window, std::function<void()> exit, when_free_t when_free) {
+    using call_t = const script_signal_call_t &;
+    ktl_script_signal_add(main_window, "signal-ktl-login", [exit, when_free](call_t call) {
         if (!is_switched_off(call))
-            login_loop(call, false, exit);
+            when_free([exit, login = login_t(call)] { login_loop(login, false, exit); });
     });
     ktl_script_signal_add(main_window, "signal-ktl-login-temp",
-                          [exit](const script_signal_call_t &call) { login_loop(call, true, exit); });
-    ktl_script_signal_add(main_window, "signal-ktl-logout", [](const script_signal_call_t &call) {
+                          [exit](call_t call) { login_loop(login_t(call), true, exit); });
+    ktl_script_signal_add(main_window, "signal-ktl-logout", [when_free](call_t call) {
         if (!is_switched_off(call)) // or nobody could log in again
-            log_out();
+            when_free(log_out);
     });
-    ktl_script_signal_add(main_window, "signal-ktl-user-list", manage_users);
+    ktl_script_signal_add(main_window, "signal-ktl-user-list",
+                          [when_free](call_t call) { manage_users(call, when_free); });
 }

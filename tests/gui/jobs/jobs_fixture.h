@@ -5,6 +5,7 @@
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/copy_dir.h"
+#include "common/last_job.h"
 #include "gui/jobs/quick_create.h"
 #include "gui/jobs/register.h"
 #include "job/job_files.h"
@@ -29,8 +30,9 @@ protected:
     // Without a question.
     job_place make_job(cstr templ_id = "book") {
         EXPECT_EQ(tvk_job_create_job_quick(nullptr, templ_id, 1), 0);
-        return place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+        return last_made();
     }
+    static job_place last_made() { return place_of(last_job(last_made_quickly).value_or("")); }
 
     static job_place place_of(const std::string &job_file) {
         return {ktl_job_split_job_id(job_file).value_or(""), job_file,

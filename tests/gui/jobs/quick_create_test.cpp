@@ -31,7 +31,7 @@ TEST_F(QuickCreate, MakesTheJobThatWasNamed) {
     const std::time_t start = std::time(nullptr);
     ASSERT_EQ(tvk_job_create_job_quick(top(), "book", 0), 0);
 
-    ktl::job_place job = place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+    ktl::job_place job = last_made();
     std::string dir = definition_of(job);
     EXPECT_EQ(dir, gen_path({chosen, job.job_id, "job/book"}));
     EXPECT_EQ(text_in(dir, "job", "Job.JobId"), job.job_id);
@@ -52,7 +52,7 @@ TEST_F(QuickCreate, WhatIsTypedTakesThePlaceOfTheProposedName) {
         xdotool({"key", "Return"});
     });
     ASSERT_EQ(tvk_job_create_job_quick(top(), "book", 0), 0);
-    const ktl::job_place job = place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+    const ktl::job_place job = last_made();
     EXPECT_EQ(text_in(definition_of(job), "job", "Job.JobName"), "atlas");
 }
 
@@ -83,13 +83,29 @@ TEST_F(QuickCreate, ReturnConfirmsOnlyAValidNameAndNeverFromCancel) {
 TEST_F(QuickCreate, WithoutDialogTheJobStillHasADestination) {
     global_prop.no_job_index_dialog = 1;
     ASSERT_EQ(tvk_job_create_job_quick(nullptr, "book", 0), 0);
-    ktl::job_place silent = place_of(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""));
+    ktl::job_place silent = last_made();
     EXPECT_EQ(text_in(definition_of(silent), "job-index", "finalize_path"), out);
 
     ktl::job_place debug = make_job("default");
     EXPECT_NE(debug.job_id, silent.job_id);
     EXPECT_EQ(text_in(definition_of(debug), "job-index", "finalize_path"), out + "/default");
     EXPECT_EQ(text_in(definition_of(debug), "job", "Job.JobName"), "default");
+}
+
+TEST_F(QuickCreate, WithoutDialogTheJobHasANumberOfItsOwn) {
+    const std::string templ = KTL_ENV->path_job_templates + "/book/", form = templ + "job-index-script";
+    std::string fields = read_file(form);
+    write_file(form, fields.insert(fields.find("item cfg_entry"),
+                                   "item cfg_job_counter { var = \"accession\"; typ = \"job_counter\"; }\n"));
+    write_file(templ + "job-index", read_file(templ + "job-index") + "int accession 7\n"); // of a real book
+    write_file(KTL_ENV->path_cfg_job_counter + "/accession", "int accession 41\n");
+    std::vector<int> numbers;
+    for (int asks : {0, 0, 1}) {
+        global_prop.no_job_index_dialog = asks;
+        ASSERT_EQ(tvk_job_create_job_quick(nullptr, "book", !asks), 0);
+        numbers.push_back(number_in(definition_of(last_made()), "job-index", "accession"));
+    }
+    EXPECT_THAT(numbers, ElementsAre(42, 43, 44));
 }
 
 TEST_F(QuickCreate, MakesTheScriptAnewSinceATemplateMayBeOlder) {
@@ -147,7 +163,7 @@ TEST_F(QuickCreate, AFailureLeavesNoJob) {
     EXPECT_EQ(messages.size(), 3u);
     EXPECT_THAT(names_in(KTL_ENV->path_job_files), IsEmpty());
     EXPECT_THAT(names_in(capture_root), IsEmpty());
-    EXPECT_EQ(ktl_env_cfg_get_str(nullptr, "LastJobQuick", ""), "");
+    EXPECT_EQ(ktl::last_job(ktl::last_made_quickly), std::nullopt);
 }
 
 struct share_without_locks {

@@ -2,6 +2,8 @@
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/global_prop.h"
+#include "common/last_job.h"
+#include "common/modes.h"
 #include "finalize/status.h"
 #include "finalize/ticket.h"
 #include "gui/img-mng/img_mng_parts.h"
@@ -59,6 +61,29 @@ TEST_F(JobCommands, ANewJobTakesThePlaceOfTheOpenOneUnlessCancelled) {
     EXPECT_EQ(m.job_file, first);
     EXPECT_EQ(m.mode, KTL_MODE_VIEWER);
     EXPECT_EQ(station->pages(), "1");
+}
+
+TEST_F(JobCommands, TheLastJobIsThatOfWhoeverIsLoggedIn) {
+    std::map<std::string, std::string> jobs;
+    for (const char *user : {"anna", "bert", "a/b"}) {
+        modes_set_user(user);
+        jobs[user] = station->new_job();
+    }
+    for (const auto &[user, job] : jobs)
+        for (const char *signal : {"signal-ktl-job-load-last", "signal-ktl-job-load-last-quick"}) {
+            modes_set_user(user);
+            tvk_ktl_close_job(station->ktl.get());
+            EXPECT_EQ(ktl_script_signal_send(signal), 0);
+            EXPECT_EQ(m.job_file, job) << user << ' ' << signal;
+        }
+    modes_set_user("nobody yet");
+    bool has_chosen = false;
+    when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+        has_chosen = true;
+        click(browser, "Close");
+    });
+    ktl_script_signal_send("signal-ktl-job-load-last");
+    EXPECT_TRUE(has_chosen);
 }
 
 TEST_F(JobCommands, AKeyThatChangesTheJobGoesOnOnlyInTheRightOne) {
@@ -214,7 +239,7 @@ TEST_F(JobCommands, WhatAColleagueHasDoneWithTheJobIsSaid) {
     EXPECT_FALSE(m.job_aktive);
     EXPECT_TRUE(station->is_told("The job is being finalized"));
 
-    ktl_env_cfg_set_str(nullptr, "LastJob", first);
+    ktl::set_last_job(ktl::last_opened, first);
     EXPECT_EQ(ktl_script_signal_send("signal-ktl-job-edit"), 1); // and no form for a new one
     EXPECT_TRUE(station->is_told("The job is being finalized"));
 

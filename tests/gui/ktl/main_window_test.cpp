@@ -1,10 +1,12 @@
 // The main window against a real simulated scanner.
 #include "test-ktl/workstation.h"
 
+#include "base/core/format.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/global_prop.h"
 #include "common/ktl_home.h"
 #include "common/ktl_scanner_cfg.h"
+#include "common/last_job.h"
 #include "finalize/ticket.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/ktl/commands.h"
@@ -251,7 +253,7 @@ TEST_F(MainWindow, ACommandThatCanDoNothingSaysWhy) {
         return visible_texts(m.status);
     };
     EXPECT_THAT(says("signal-ktl-job-load-last"), HasSubstr("being finalized"));
-    ktl_env_cfg_set_str(nullptr, "LastJob", "");
+    ktl::set_last_job(ktl::last_opened, "");
     EXPECT_THAT(says("signal-ktl-job-load-last"), HasSubstr("no last job"));
     EXPECT_THAT(says("signal-img-mng-import-images"), HasSubstr("no job loaded"));
     EXPECT_THAT(says("signal-ktl-import-previous-templates"), HasSubstr("no earlier templates"));
@@ -348,7 +350,7 @@ TEST_F(MainWindow, ASheetWithoutItsBackCostsNoPageAndMustBeScannedAgain) {
 TEST_F(MainWindow, AFullJobStillTakesAnotherScanOfAPage) {
     const std::string file = ktl_gen_num_script_path(capture).value();
     std::string script = read_file(file);
-    write_file(file, script.insert(script.find("  xmp_title = title;"), "max_images = 2;"));
+    write_file(file, script.insert(script.find("  if strlen(xmp_title)"), "max_images = 2;"));
     reopen();
     w.scan(1);
     send("signal-script-settings-set", "duplex:on");
@@ -460,7 +462,7 @@ TEST_F(MainWindow, APageOnItsWayIsInTheJobWhenThatCloses) {
 TEST_F(MainWindow, ABatchEndsWithTheLastPageThatTheJobMayHold) {
     const std::string file = ktl_gen_num_script_path(capture).value();
     std::string script = read_file(file);
-    write_file(file, script.insert(script.find("  xmp_title = title;"), "max_images = 3;"));
+    write_file(file, script.insert(script.find("  if strlen(xmp_title)"), "max_images = 3;"));
     reopen();
     m.batch_delay = m.batch_start_delay = 0;
     const auto said = answer_when_shown("TvkMsg", "Ok");

@@ -9,6 +9,7 @@
 #include "gui/signals/register.h"
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/signal_record.h"
+#include "gui/toolkit/main_thread.h"
 #include "job/job_files.h"
 #include "test-gui/gui_test.h"
 #include "test-gui/list_rows.h"
@@ -235,6 +236,23 @@ TEST_F(Operator, TheTitleAndThePagesShowTheNameOfWhoeverIsLoggedIn) {
         EXPECT_EQ(tvk_img_mng_get_current_display_name(m.img_mng), user + std::string("-0001.jpg"));
         EXPECT_THAT(gtk_window_get_title(GTK_WINDOW(station->window)), testing::EndsWith(user));
     }
+}
+
+TEST_F(Operator, WhoLogsOutHasHisJobInTheQueueFirst) {
+    log_in_without({});
+    station->scan(1);
+    bool was_asked = false;
+    when_shown("TvkLogin", [&](GtkWidget *window) {
+        const auto ticket = finalize_read_ticket(ktl_job_split_job_id(job), finalize_marker::ticket);
+        EXPECT_EQ(ticket ? ticket->ktl_user : "", "olga");
+        was_asked = true;
+        modes_set_mode(1u << MODES_STORAGE_OPERATOR);
+        close_window(window);
+    });
+    ASSERT_EQ(ktl_script_signal_send("signal-img-mng-duplicate-image"), 0);
+    ktl::post_to_main_thread([] { ktl_script_signal_send("signal-ktl-logout"); }); // before the page is there
+    ktl_script_signal_send("signal-ktl-finalize");
+    EXPECT_TRUE(wait_until([&] { return was_asked; }));
 }
 
 TEST_F(Operator, WhoLogsOutEndsTheBatchAfterItsSheet) {

@@ -55,7 +55,8 @@ protected:
         ktl::register_signals();
         modes_enable_user_management(true);
         modes_reinit();
-        ktl::register_user_commands(top(), [] { ktl::end_main_loops(); });
+        ktl::register_user_commands(
+            top(), [] { ktl::end_main_loops(); }, [](auto step) { step(); });
     }
     ~Users() {
         modes_deinit();

@@ -8,6 +8,7 @@
 #include "common/global_prop.h"
 #include "common/ktl_home.h"
 #include "common/ktl_read_env.h"
+#include "common/last_job.h"
 #include "finalize/ticket.h"
 #include "gui/ktl/commands.h"
 #include "gui/ktl/program/previous_templates.h"
@@ -169,7 +170,7 @@ TvkKtl *open_window(const ktl::start_choices &choices) {
 
 void open_first_job(TvkKtl *ktl, const ktl::start_choices &choices) {
     const int choice = ktl_env_cfg_get_int(nullptr, "KtlProperties.KtlStartup", 0);
-    auto last_job = [] { return ktl_env_cfg_get_str(nullptr, "LastJob", ""); };
+    auto last_job = [] { return ktl::last_job(ktl::last_opened).value_or(""); };
     if (choices.job) {
         tvk_ktl_open_job(ktl, choices.job, KTL_MODE_SCAN);
     } else if (choice == load_last_job) {
