@@ -141,6 +141,7 @@ private:
     void make_pdf(const std::string &id);
     void write_image(const img_list_page_t &page, int pos);
     std::string text_file_statement(const name_page_t &page);
+    void check_name(cstr file) const;
     void check_names() const;
     void list_outputs();
     void check_outputs() const;
@@ -537,6 +538,7 @@ void builder::write_pages() {
     run_if_defined("generate multi page postfixe", "__func_generate_multi_page_postfixe__");
     put("single\n");
     name_multi_page_list_print(body_.get(), script_->multi_page_list);
+    check_name(script_->pdftk_mpage.dst);
     if (pdftk_mpage_print(script_->pdftk_mpage, body_.get()) != 0)
         log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<",
                   script_->pdftk_mpage.dst.c_str());
@@ -713,16 +715,23 @@ std::string builder::text_file_statement(const name_page_t &page) {
     return lines.empty() ? "" : statement_line("text_file", {path}) + lines;
 }
 
+// The script prints names as they are into quoted texts, where a backslash begins an escape.
+void builder::check_name(cstr file) const {
+    if (!tvk_path_fits_command(file))
+        log_.fail(FINALIZE_ERR_IMAGE_NAME,
+                  "ERROR: A quotation mark, backslash or line end cannot stand in a file name: >%s<",
+                  file.c_str());
+}
+
 void builder::check_names() const {
     const std::string capture = finalize_real_folder(capture_);
     std::string checked_folder;
     std::unordered_set<std::string> names;
     bool clash = false;
     for (const std::string &file : script_->file_check_list) {
-        // The script prints names as they are into quoted texts, where a backslash begins an escape.
+        check_name(file);
         std::string folder = tvk_split_path(file).value_or(".");
-        if (!tvk_path_fits_command(file)
-            || (folder != checked_folder && finalize_real_folder(folder).starts_with(capture)))
+        if (folder != checked_folder && finalize_real_folder(folder).starts_with(capture))
             log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", file.c_str());
         checked_folder = folder;
         if (!names.insert(fs::path(file).lexically_normal()).second) {

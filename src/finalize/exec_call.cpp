@@ -22,6 +22,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <langinfo.h>
+#include <sstream>
 
 namespace ktl::finalize {
 
@@ -133,6 +134,11 @@ void run::call(callpar_t call) {
     if (call.log && (result != FINALIZE_OK || collect_errors_ || diagnostics_on())) {
         quote_output("call", output_);
         log_.line("finalize_exec_call ERROR(124) execute shell script %d", result);
+    } else { // the file is there, but may not be all that was asked for
+        std::istringstream lines(output_);
+        for (std::string line; std::getline(lines, line);)
+            if (line.find("WARNING") != line.npos)
+                log_.line("%s", line.c_str());
     }
     if (result == FINALIZE_OK)
         save_pos();

@@ -1,6 +1,7 @@
 #include "img-name/name_escape.h"
 
 #include "base/text/lex_text.h"
+#include "base/text/meta_data.h"
 
 #include <utility>
 
@@ -9,18 +10,13 @@ namespace {
 // Null for a character that stays.
 const char *replacement(name_escape mode, char c) {
     using enum name_escape;
-    const bool tags = mode == xml || mode == excelxml, entities = tags || mode == htmlstr;
     switch (c) {
     case '"':
-        return entities ? "&quot;" : mode == str ? "\\\"" : nullptr;
+        return mode == htmlstr ? "&quot;" : mode == str ? "\\\"" : nullptr;
     case '&':
-        return entities ? "&amp;" : nullptr;
+        return mode == htmlstr ? "&amp;" : nullptr;
     case '\'':
-        return entities ? "&apos;" : nullptr;
-    case '<':
-        return tags ? "&lt;" : nullptr;
-    case '>':
-        return tags ? "&gt;" : nullptr;
+        return mode == htmlstr ? "&apos;" : nullptr;
     case '\n':
         return mode == excelxml ? "&#10;" : mode == line ? " " : nullptr;
     case '\r':
@@ -50,11 +46,13 @@ std::optional<name_escape> name_escape_mode(std::string_view name) {
 }
 
 std::string name_escaped(name_escape mode, std::string_view text) {
-    if (mode == name_escape::lex)
-        return lex_esc_str(std::string(text));
+    using enum name_escape;
+    const std::string plain(text);
+    if (mode == lex)
+        return lex_esc_str(plain);
     std::string escaped;
-    escaped.reserve(text.size());
-    for (char c : text) {
+    escaped.reserve(plain.size());
+    for (char c : mode == xml || mode == excelxml ? meta_data_xml_escape(plain) : plain) {
         if (const char *other = replacement(mode, c))
             escaped += other;
         else

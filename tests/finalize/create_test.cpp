@@ -400,8 +400,8 @@ TEST_F(Finalize, AFunctionThatBreaksOffFailsTheJob) {
 
 TEST_F(Finalize, RefusesNamesThatClashOrWouldChangeACommand) {
     const std::pair<std::string, int> cases[] = {{"it's: été 1", 0},
-                                                 {"x\" delete_dir \"/y", 67},
-                                                 {"x\ny", 67},
+                                                 {"x\" delete_dir \"/y", 68},
+                                                 {"x\ny", 68},
                                                  {"../../capture/" + job.id + "/images/", 67}};
     name_images("%s(title)%d(page_number)");
     for (const auto &[title, result] : cases) {

@@ -101,6 +101,7 @@ TEST_F(Exec, CallsGetTheirFilesAndAttempts) {
         call 0 0 withext "ROOT/source" "ROOT/source" "OUT/same" "cp ROOT/source OUT/same"
         callpf utf8 0 1 "OUT/pf" "cp ROOT/par OUT/pf" "ROOT/par" "-dpi 300"
         call 0 0 "OUT/$(x);*" "touch OUT/$(x);*"
+        call 0 0 "OUT/half" "sh -c 'echo ok; echo WARNING: not converted; touch OUT/half'"
         call 0 0 "OUT/loud" "sh -c 'head -c 5000000 /dev/zero | tee OUT/loud >&2'"
         callext statuscheck encoding=utf8 retry=2 dstfile="OUT/third" tmpfile="ROOT/tries" prg="sh" parameter="-c"
             parameter="'echo . >>ROOT/tries; test $(wc -l <ROOT/tries) = 3'")"),
@@ -108,6 +109,7 @@ TEST_F(Exec, CallsGetTheirFilesAndAttempts) {
     EXPECT_EQ(output("a b"), "page");
     EXPECT_EQ(output("pf"), "-dpi 300");
     EXPECT_EQ(output("third"), ".\n.\n.\n");
+    EXPECT_THAT(read_file(job.in_capture("log/exec.log")), HasSubstr(" WARNING: not converted\n"));
     EXPECT_TRUE(fs::exists(root / "source") && !fs::exists(root / "in.tif"));
 }
 

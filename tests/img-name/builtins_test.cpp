@@ -34,6 +34,7 @@ TEST(Builtins, Formats) {
         {R"("%a %a %a %A %A %a", 1, 26, 27, 28, 703, 0)", "a z aa AB AAA error"},
         {R"("%:xml:s", "<a&'\"\n>")", "&lt;a&amp;&apos;&quot;\n&gt;"},
         {R"("%:excelxml:s", "<\n")", "&lt;&#10;"},
+        {"\"%:xml:s %:excelxml:s\", \"a\vb\", \"a\vb\"", "ab ab"}, // pasted from a catalogue
         {R"("%:htmlstr:s", "<&'\">")", "<&amp;&apos;&quot;>"},
         {R"("%:str:s", "a\"\\")", "a\\\"\\"},
         {R"("%:path:s %:unixpath:s %:dospath:s", "a\\b", "a\\b", "a/b")", "a/b a/b a\\b"},

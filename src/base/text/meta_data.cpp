@@ -9,8 +9,14 @@
 
 std::string meta_data_xml_escape(cstr text) {
     std::string escaped;
-    for (char c : text.view()) {
-        switch (c) {
+    const std::string_view all = text.view();
+    for (std::size_t i = 0; i < all.size(); i++) {
+        const std::string_view letter = all.substr(i, 3);
+        if (letter == "\uFFFE" || letter == "\uFFFF") {
+            i += 2;
+            continue;
+        }
+        switch (const char c = all[i]) {
         case '&':
             escaped += "&amp;";
             break;

@@ -8,8 +8,7 @@
 // What "skv:" stands for, the prefix of everything that scanners tell.
 inline constexpr char SKV_XMP_NAMESPACE[] = "urn:skv:scanner:1.0";
 
-// With the five special characters of XML as entities, and without the control characters that it cannot
-// hold.
+// With the five special characters of XML as entities, and without the characters that it cannot hold.
 std::string meta_data_xml_escape(cstr text);
 
 // A time-based identifier; `node` is 12 hexadecimal digits. No two calls of a process give the same.

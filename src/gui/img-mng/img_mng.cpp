@@ -80,6 +80,15 @@ bool find(GtkWidget *widget, search kind, bool from_start) {
     return false;
 }
 
+// Else the job would fail in the queue.
+void check_name(TvkImgMng &self, int place) {
+    if (const std::string name = self.m.names->display_name(place); !tvk_path_fits_command(name))
+        say(self,
+            lingo_sym_get_str({{"NAME", name}}, "img_mng",
+                              "A quotation mark, backslash or line end cannot stand in a file name: %NAME%"),
+            TVK_STATUS_ERROR);
+}
+
 // Applies an edit of the operator; when that is not possible the page shows again what it has.
 void edit(TvkImgMng &self, int place, const std::function<bool()> &change) {
     if (self.m.transaction.is_taken() || (self.m.locked && !self.m.may_type))
@@ -87,6 +96,8 @@ void edit(TvkImgMng &self, int place, const std::function<bool()> &change) {
     else if (place && !written(self, change())) // a field keeps its text while the cursor is there
         gtk_window_set_focus(ktl::window_of(widget_of(self)), nullptr);
     refresh(self);
+    if (place)
+        check_name(self, place);
 }
 
 img_view_events_t events_of_cell(TvkImgMng &self, int index) {

@@ -4,6 +4,7 @@
 #include "base/core/log.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
 #include "common/global_prop.h"
 #include "gui/dialog/tvk_dialog.h"
@@ -12,6 +13,7 @@
 #include "gui/signals/tvk_var_box.h"
 #include "gui/templates/view_browser.h"
 #include "gui/toolkit/layout.h"
+#include "gui/toolkit/message_box.h"
 
 namespace ktl::main_window {
 
@@ -21,10 +23,17 @@ std::optional<std::string> view_file(cstr name) {
     return ktl_env_check_view_file("scripte", name);
 }
 
-// In place of what the box holds. Null without a file.
+// In place of what the box holds. Null without a file, and for a script that has a fault: half a menu or
+// toolbar could leave no way to another view.
 GtkWidget *build_into(TvkKtl *ktl, GtkWidget *box, cstr file, cstr root) {
     destroy_children(box);
     GtkWidget *built = tvk_script_from_file(file, root, ktl->m.accel_group.get());
+    if (built && !tvk_script_is_whole(built)) {
+        gtk_widget_destroy(ref(std::exchange(built, nullptr)).get());
+        tvk_msg_box(GTK_WIDGET(ktl),
+                    lingo_sym_get_str({{"FILE", file.str()}}, "ktl",
+                                      "The log names a fault in %FILE%. What is installed is shown."));
+    }
     if (built) {
         pack(box, {grow(built)});
         gtk_widget_show_all(built);
@@ -49,11 +58,9 @@ void load_user_view(TvkKtl *ktl) {
         tvk_ktl_set_sidebar(ktl, view_file("ktl-sidebar.ktl-scr"));
     if (m.destroyed)
         return;
-    if (!(global_prop.disable & KTL_DISABLE_MENU))
-        build_into(
-            ktl, m.menuBox,
-            view_file("ktl-menu.ktl-scr").value_or(gen_path({KTL_ENV->path_scripte, "ktl-menu.ktl-scr"})),
-            "ktl-menu");
+    constexpr char menu[] = "ktl-menu.ktl-scr";
+    if (!(global_prop.disable & KTL_DISABLE_MENU) && !build_into(ktl, m.menuBox, view_file(menu), "ktl-menu"))
+        build_into(ktl, m.menuBox, gen_path({KTL_ENV->path_scripte, menu}), "ktl-menu");
     m.tool_widget = build_into(ktl, m.toolbarBox, view_file("ktl-toolbar.ktl-scr"), "ktl-toolbar");
     update_bars(ktl);
     ktl_script_signal_send("signal-script-settings-init");

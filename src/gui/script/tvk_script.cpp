@@ -12,6 +12,7 @@ struct TvkScript {
     GtkHBox parent;
     struct {
         std::unique_ptr<ktl_script_t> ktl_script;
+        bool is_whole = false;
     } m;
 };
 using TvkScriptClass = GtkHBoxClass;
@@ -19,8 +20,12 @@ G_DEFINE_TYPE(TvkScript, tvk_script, GTK_TYPE_HBOX)
 
 namespace {
 
+auto &state(gpointer widget) {
+    return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_script_get_type(), TvkScript)->m;
+}
+
 std::unique_ptr<ktl_script_t> &script_of(gpointer widget) {
-    return G_TYPE_CHECK_INSTANCE_CAST(widget, tvk_script_get_type(), TvkScript)->m.ktl_script;
+    return state(widget).ktl_script;
 }
 
 GtkWidget *box_of(std::unique_ptr<ktl_script_t> script, cstr root, GtkAccelGroup *accel_group,
@@ -29,7 +34,7 @@ GtkWidget *box_of(std::unique_ptr<ktl_script_t> script, cstr root, GtkAccelGroup
     if (script) {
         script->accel_group = accel_group;
         script_of(box) = std::move(script);
-        ktl_script_exec(*script_of(box), root, box);
+        state(box).is_whole = ktl_script_exec(*script_of(box), root, box);
     } else {
         ktl::pack(box, {ktl::grow(gtk_label_new(ktl::valid_utf8(error).c_str()))});
     }
@@ -68,6 +73,10 @@ GtkWidget *tvk_script_from_mem(cstr text, cstr root, GtkAccelGroup *accel_group)
         return nullptr;
     return box_of(ktl_script_load_from_mem(text), root, accel_group,
                   "tvk_script_from_mem: ERROR parse script");
+}
+
+bool tvk_script_is_whole(GtkWidget *widget) {
+    return state(widget).is_whole;
 }
 
 ktl_script_t *tvk_script_get_script(GtkWidget *widget) {

@@ -14,6 +14,8 @@ GtkWidget *tvk_script_new();
 GtkWidget *tvk_script_from_file(cstr file, cstr root, GtkAccelGroup *accel_group);
 GtkWidget *tvk_script_from_mem(cstr text, cstr root, GtkAccelGroup *accel_group);
 
+// Whether all of the item was built.
+bool tvk_script_is_whole(GtkWidget *widget);
 // Null when it did not load, and once the box is destroyed.
 ktl_script_t *tvk_script_get_script(GtkWidget *widget);
 // ktl_script_change_state for the box's script; the box may be null.

@@ -1,6 +1,6 @@
 #include "img-name/index/index_builtin.h"
 
-#include "base/text/meta_data.h"
+#include "img-name/name_escape.h"
 
 #include <algorithm>
 
@@ -158,10 +158,8 @@ constexpr char workbook_end[] = R"(  </Table>
 )";
 
 void print_cell(std::FILE *fp, cstr text, const char *style = "") {
-    std::fprintf(fp, "    <Cell%s><Data ss:Type=\"String\">", style);
-    for (char c : meta_data_xml_escape(text))
-        c == '\n' ? std::fputs("&#10;", fp) : std::fputc(c, fp);
-    std::fputs("</Data></Cell>\n", fp);
+    std::fprintf(fp, "    <Cell%s><Data ss:Type=\"String\">%s</Data></Cell>\n", style,
+                 name_escaped(name_escape::excelxml, text.view()).c_str());
 }
 
 void print_spreadsheet(std::FILE *fp, const entries_t &entries) {

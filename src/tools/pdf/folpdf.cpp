@@ -129,6 +129,8 @@ bool add_page(folpdf_run_t &run, const std::string &name, std::FILE *status, int
         } else if (result != FOLPDF_COMPR_KEEP) {
             std::printf("folpdf: ERROR compress >%s<\n", image.c_str());
             return false;
+        } else if (run.resample) {
+            run.unconverted += " >" + image + '<';
         }
     }
     std::printf("folpdf: image_file >%s<\n", image.c_str());
@@ -156,6 +158,8 @@ bool write_document(folpdf_run_t &run) {
             return false;
         run.turn.reset();
     }
+    if (!run.unconverted.empty())
+        std::printf("folpdf: WARNING: not converted to %d dpi:%s\n", run.resample, run.unconverted.c_str());
     folpdf_finish(run.pdf.get());
     if (!run.output.commit()) {
         std::printf("folpdf: ERROR: write >%s<\n", run.outfile.c_str());

@@ -51,7 +51,8 @@ struct folpdf_run_t {
     int total = 0;
     std::string xmp_file;
     int compr = 0;
-    int resample = 0; // dots per inch; 0 keeps the image's
+    int resample = 0;        // dots per inch; 0 keeps the image's
+    std::string unconverted; // images that keep theirs nevertheless
     std::string image_magick = "convert";
     std::string tmp_path;
     signer_t portable_signer;

@@ -36,7 +36,8 @@ TEST(Execute, ReportsWhatCannotStart) {
 }
 
 TEST(MetaData, EscapesForXml) {
-    EXPECT_EQ(meta_data_xml_escape("a<b> &\v 'c' \"d\""), "a&lt;b&gt; &amp; &apos;c&apos; &quot;d&quot;");
+    EXPECT_EQ(meta_data_xml_escape("a<b> &\v\uFFFE 'c' \"d\""),
+              "a&lt;b&gt; &amp; &apos;c&apos; &quot;d&quot;");
 }
 
 TEST(MetaData, MakesUniqueIds) {

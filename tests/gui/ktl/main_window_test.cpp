@@ -724,6 +724,21 @@ TEST_F(MainWindow, AViewsToolbarTakesThePlaceOfTheBarsButNotOfATestScript) {
     EXPECT_FALSE(find(m.ctrl, "Single scan") || m.script_widget);
 }
 
+TEST_F(MainWindow, AFaultyScriptOfAViewLeavesTheInstalledMenuAndBars) {
+    const std::string scripts = KTL_ENV->path_view_custom + "/own/scripte";
+    std::filesystem::create_directories(scripts);
+    ktl_env_choose_view("own");
+    for (const char *fault : {"item hbox \"%s\" { item", "item hbox \"%s\" { item no_such_thing { } }",
+                              "item hbox \"another\" { }"})
+        for (const char *part : {"ktl-menu", "ktl-toolbar"}) {
+            SCOPED_TRACE(ktl::format(fault, part));
+            write_file(scripts + "/" + part + ".ktl-scr", ktl::format(fault, part));
+            send("signal-ktl-load-user-view");
+            EXPECT_TRUE(find(m.menuBox, "Tools") && find(m.ctrl, "Single scan"));
+            std::filesystem::remove(scripts + "/" + part + ".ktl-scr");
+        }
+}
+
 class OldVirtualRescan : public gui_test {
 protected:
     OldVirtualRescan() {

@@ -309,6 +309,9 @@ TEST(folpdf, runs_convert_with_these_arguments) {
                               + test.prefix + job / "temporary/compr.tmp" + "\"<\n";
         EXPECT_EQ(result.says(command), !test.arguments.empty()) << command << result.output;
         EXPECT_EQ(result.says("ERROR(144)"), !test.arguments.empty());
+        const std::string dpi = std::ranges::count(args, "-resample") ? *(args.end() - 2) : "orginal";
+        EXPECT_EQ(result.says("WARNING: not converted to " + dpi + " dpi: >" + job / "images/1" + "<\n"),
+                  dpi != "orginal");
     }
     tool_result result =
         job.run({"-compr", "yes", "-image-magick", "no-such-program", job.add("1", write_png)});
