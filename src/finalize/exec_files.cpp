@@ -1,4 +1,5 @@
 // The statements that move, copy, write and delete files.
+#include "base/core/host.h"
 #include "base/files/copy.h"
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
@@ -7,7 +8,9 @@
 #include "base/text/tvk_text.h"
 #include "common/copy_dir.h"
 #include "finalize/destination.h"
+#include "finalize/finalize_path.h"
 #include "finalize/run.h"
+#include "job/job_files.h"
 
 #include <algorithm>
 #include <cstring>
@@ -50,13 +53,20 @@ std::string folder_of(const std::string &file) {
     return folder.empty() ? "/" : folder;
 }
 
+// For a folder that is missing, the one above it tells.
+bool may_write_to(std::string folder) {
+    while (!tvk_exists(folder) && folder != "/" && folder != ".")
+        folder = folder_of(folder);
+    return tvk_access(folder, W_OK) == 0;
+}
+
 } // namespace
 
 // Also notes the folder as written to. Statements ask before they find that they are done already: the run
 // that did them may have been killed before its files were on disk.
 bool run::make_folder(const std::string &folder) {
     struct stat status {};
-    if (tvk_stat(folder, status) != 0 && (cre_dir(nullptr, folder) != 0 || tvk_stat(folder, status) != 0))
+    if (tvk_stat(folder, status) != 0 && (finalize_make_folder(folder) != 0 || tvk_stat(folder, status) != 0))
         return false;
     if (!unsynced_.contains(status.st_dev))
         unsynced_.emplace(status.st_dev, tvk_open(folder, O_RDONLY));
@@ -65,6 +75,9 @@ bool run::make_folder(const std::string &folder) {
 
 bool run::make_folder_for(const std::string &file) {
     const std::string folder = folder_of(file);
+    if ((folder + '/').starts_with(*head_.image_path + '/') && !may_write_to(folder))
+        log_.fail(FINALIZE_ERR_NO_ACCESS, "ERROR: %s may not write to >%s<", user_name().c_str(),
+                  folder.c_str());
     if (final_outputs_.contains(file))
         begin_output(file, folder);
     begin_outputs();
@@ -169,6 +182,8 @@ void run::remove(int keyword, const std::string &path) {
         if (lock_ && lock_->file.starts_with(path + '/'))
             lock_.reset();
     }
+    if (path == ticket_.ktl_job_file && was_found_elsewhere(path, capture_path_))
+        return log_.line("INFO: the job has been found elsewhere, and stays in the list");
     if (is_there && kind.remove(path) != 0)
         log_.fail(kind.result, "%s %s", kind.error, path.c_str());
     if (is_there && deletes_) // else it could come back after a power cut, when the job counts as deleted

@@ -103,6 +103,9 @@ std::string finalize_remark(const finalize_row_t &row) {
 }
 
 std::string finalize_reason(const finalize_row_t &row, const std::string &place) {
+    if (row.result == FINALIZE_ERR_NO_ACCESS)
+        return lingo_sym_get_str({{"HOST", row.failed_at}, {"PATH", row.image_path}}, "finalize",
+                                 "%HOST% may not write to the folder %PATH%");
     const bool has_moved = !row.failed_at.empty() && row.failed_at != finalize_queue_place();
     const std::string &where = has_moved ? row.failed_at : place;
     return (where.empty() ? "" : where + ": ") + reason_alone(row);

@@ -3,7 +3,7 @@
 #include "base/core/format.h"
 #include "base/core/host.h"
 #include "base/core/log.h"
-#include "base/files/atomic_file.h"
+#include "base/files/copy.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env.h"
@@ -71,14 +71,14 @@ std::optional<owner_t> named_owner() {
     return steady_clock::now() - since < longest_write ? std::optional(owner) : std::nullopt;
 }
 
+std::string line_of(const owner_t &owner) {
+    return owner.host + ' ' + owner.boot + ' ' + owner.account + '\n';
+}
+
 // The file is there as a whole or not at all. Another machine may be faster.
 void write_name(const owner_t &owner) {
-    const std::string text = owner.host + ' ' + owner.boot + ' ' + owner.account + '\n',
-                      draft = host_file() + '-' + owner.host;
-    atomic_file whole(draft);
-    if (whole.stream())
-        std::fputs(text.c_str(), whole.stream());
-    const bool is_written = !whole.commit();
+    const std::string text = line_of(owner), draft = host_file() + '-' + owner.host;
+    const bool is_written = tvk_copy_mem_to_file(text, draft, COPY_SHARED) == 0;
     if (is_written && ::link(draft.c_str(), host_file().c_str()) != 0 && errno != EEXIST) // no links there
         if (ktl::unique_fd file(tvk_open(host_file(), O_WRONLY | O_CREAT | O_EXCL, 0666)); file)
             if (!ktl::write_all(file.get(), text) || !ktl::sync_file(file.get()))
@@ -146,8 +146,8 @@ bool finalize_queue_owner::take() {
 
 bool finalize_queue_owner::take_over() {
     LogPrint(1, "finalize queue: taken over from >%s<\n", other_place_.c_str());
-    tvk_unlink(host_file());
-    return take();
+    // The other may live and hold the lock. It lets go of that when it reads this name.
+    return tvk_copy_mem_to_file(line_of(this_program()), host_file(), COPY_SHARED) == 0 && take();
 }
 
 void finalize_queue_owner::release() {

@@ -130,6 +130,7 @@ constexpr numbered_text results[] = {
          "ERROR: A file in the destination has come or changed since you were asked. The log names it. Finalize the job again")},
     {105, lingo_text("finalize",
                      "ERROR: This was asked for where these jobs were copied from. Ask again to do it here")},
+    {106, lingo_text("finalize", "ERROR: The account that runs the queue may not write to the destination")},
 };
 
 constexpr numbered_text states[] = {

@@ -74,7 +74,8 @@ enum : int {
     FINALIZE_ERR_DAMAGED_OUTPUT = 102,
     FINALIZE_ERR_SIGNER = 103,
     FINALIZE_ERR_DELIVERED_SINCE = 104,
-    FINALIZE_ERR_OTHER_HOME = 105
+    FINALIZE_ERR_OTHER_HOME = 105,
+    FINALIZE_ERR_NO_ACCESS = 106
 };
 
 // States of a job; bits, so that a set of them is a mask.

@@ -178,6 +178,16 @@ std::optional<std::string> ktl::job_capture_path(cstr job_file) {
     return job && !job->error ? cstr(ktl_sym_get_raw(job.get(), "JOB_PATH")).not_empty() : std::nullopt;
 }
 
+bool ktl::was_found_elsewhere(cstr job_file, cstr capture_path) {
+    return job_capture_path(job_file).value_or(capture_path.str()) != capture_path.view();
+}
+
+void ktl::keep_job_listed(cstr job_file, cstr capture_path) {
+    if (!tvk_exists(job_file) && tvk_exists(KTL_ENV->path_job_files) && tvk_exists(capture_path)
+        && tvk_job_write_ktl_job(capture_path, job_file) == 0)
+        LogPrint(1, "keep_job_listed: the job file was missing >%s<\n", job_file.c_str());
+}
+
 ktl::job_extent ktl::job_extent_of(cstr job_id, cstr capture_path) {
     std::string folder = capture_path.str();
     folder.erase(folder.find_last_not_of(path_separators) + 1);

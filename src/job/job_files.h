@@ -49,6 +49,13 @@ void abandon_job(const job_place &place);
 // The capture folder that a job file points to; none when it cannot be read. Takes no lock, tells nobody.
 std::optional<std::string> job_capture_path(cstr job_file);
 
+// Whether a job file names another place by now, where a colleague has found the pages. The job then stays in
+// the list.
+bool was_found_elsewhere(cstr job_file, cstr capture_path);
+// For a program that has the job open: a colleague whose computer does not see the pages may have taken it
+// off the list.
+void keep_job_listed(cstr job_file, cstr capture_path);
+
 // What is a job's own, by the capture folder that its job file names. A deletion takes no more than that.
 enum class job_extent {
     folder, // that folder, with all in it, and the job file

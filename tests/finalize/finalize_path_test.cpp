@@ -30,6 +30,15 @@ struct FinalizePath : testing::Test {
         return result ? result : finalize_exec_job_file(job.id, outcome);
     }
     std::string missing() const { return finalize_missing_path(job.id); }
+    // What `work` gives in a program of its own.
+    static int in_child(const std::function<int()> &work) {
+        const pid_t program = ::fork();
+        if (program == 0)
+            ::_exit(work());
+        int status = 0;
+        ::waitpid(program, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
 };
 
 TEST_F(FinalizePath, AServerThatIsOffIsMissingWhateverItsPlaceIs) {
@@ -87,23 +96,47 @@ TEST_F(FinalizePath, AJobIsPausedHereAndGoesOnWhereThePathIsAPlainFolder) {
 }
 
 TEST_F(FinalizePath, AFolderThatIsBoundToAnotherIsAMountToo) {
-    const pid_t program = ::fork();
-    if (program == 0) {
+    constexpr int not_allowed = 2;
+    const int result = in_child([&] {
         if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
-            ::_exit(2);
+            return not_allowed;
         fs::create_directory(root / "disk");
         fs::create_directory(job.out);
-        const bool is_bound =
+        const bool is_delivered =
             ::mount((root / "disk").c_str(), job.out.c_str(), nullptr, MS_BIND, nullptr) == 0
             && finalize() == 0 && missing().empty();
         ::umount2(job.out.c_str(), MNT_DETACH);
-        ::_exit(is_bound && missing() == job.out ? 0 : 1);
-    }
-    int status = 0;
-    ::waitpid(program, &status, 0);
-    if (WEXITSTATUS(status) == 2)
+        return is_delivered && missing() == job.out ? 0 : 1;
+    });
+    if (result == not_allowed)
         GTEST_SKIP() << "only the superuser binds folders";
-    EXPECT_EQ(status, 0);
+    EXPECT_EQ(result, 0);
+}
+
+TEST_F(FinalizePath, TheFolderOfABookIsForTheGroupOfTheFolderAbove) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root has two accounts at hand";
+    constexpr unsigned colleague = 65534, group = 100;
+    fs::create_directory(job.out);
+    ASSERT_EQ(::chown(job.out.c_str(), 0, group), 0);
+    ASSERT_EQ(finalize_make_folder(job.out + "/shelf/book"), 0);
+    for (const char *folder : {"/shelf", "/shelf/book"}) {
+        struct stat status {};
+        ASSERT_EQ(::stat((job.out + folder).c_str(), &status), 0);
+        EXPECT_EQ(status.st_gid, group) << folder;
+    }
+
+    // Where it may not write all the same, the job says so.
+    for (const std::string &top : {root.path(), env.home.path()}) {
+        for (const auto &entry : fs::recursive_directory_iterator(top))
+            if (!entry.path().string().starts_with(job.out)) {
+                ASSERT_EQ(::lchown(entry.path().c_str(), colleague, colleague), 0);
+            }
+        ASSERT_EQ(::chown(top.c_str(), colleague, colleague), 0);
+    }
+    EXPECT_EQ(in_child([&] { return ::setresuid(colleague, colleague, colleague) == 0 ? finalize() : -1; }),
+              FINALIZE_ERR_NO_ACCESS)
+        << read_file(job.in_capture("log/exec.log"));
 }
 
 } // namespace

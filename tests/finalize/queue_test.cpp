@@ -10,10 +10,12 @@
 
 #include <csignal>
 #include <deque>
+#include <fcntl.h>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <random>
 #include <regex>
+#include <sys/file.h>
 #include <sys/wait.h>
 
 namespace {
@@ -324,7 +326,13 @@ TEST_F(Queue, OfAllMachinesOneRunsIt) {
     EXPECT_EQ(queue->other_host(), "elsewhere");
     EXPECT_EQ(states(), "1:Wait ");
 
+    // The other one lives: it holds the lock until it reads who has the queue now.
+    ktl::unique_fd lock(::open((KTL_ENV->path_finalize_jobs + "/job-list-owner").c_str(), O_RDWR));
+    ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
     queue->take_over();
+    EXPECT_THAT(read_file(host), testing::StartsWith(ktl::host_name()));
+    lock.reset();
+    queue->check_new_jobs();
     EXPECT_TRUE(queue->is_loaded() && finalize_queue_is_own());
     queue->start_jobs();
     ASSERT_TRUE(until_started(0));

@@ -78,6 +78,7 @@ bool save(TvkJob *job) {
         return fail(job, lingo_get_string("img_mng", "ERROR: This job is open in another program"));
     store_scanner_id(job);
     finalize_mark_modified(m.place->job_id);
+    keep_job_listed(m.place->job_file, m.place->capture_path);
     return tvk_job_update_job_file(m.work.path(), nullptr, m.str_job_name, text_of(m.entry_job_info)) == 0
            && store_definition(m.work.path(), m.place->capture_path, m.job_templ_id) == 0;
 }

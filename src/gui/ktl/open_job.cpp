@@ -189,8 +189,10 @@ void close_job(TvkKtl *ktl) {
     if (global_prop.edip_user_script && !StartRemoteCtrlServer)
         ktl_remote_ctrl_stop();
 
-    if (was_open)
+    if (was_open) {
         write_summary(ktl);
+        ktl::keep_job_listed(m.job_file, m.job_capture_path);
+    }
     const bool saved = !was_open || tvk_ktl_save_settings(ktl, false) == 0;
     m.job_file = m.job_capture_path = m.job_files_path = std::nullopt;
     m.job_id = m.job_name = "";

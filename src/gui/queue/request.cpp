@@ -156,7 +156,7 @@ int delete_trace_file(const parent_t &parent, const std::string &file, const std
 
 // Without an answer of the server the operator knows already.
 int make_folder(const parent_t &parent, const std::string &path, const std::string &error) {
-    const auto result = ask_server(parent, path, [=] { return cre_dir(nullptr, path); });
+    const auto result = ask_server(parent, path, [=] { return finalize_make_folder(path); });
     return !result ? FINALIZE_REQUEST_CANCELLED : *result != 0 ? refuse(parent, error) : FINALIZE_REQUEST_OK;
 }
 
@@ -386,7 +386,7 @@ void make_finalize_paths(const finalize_ticket_t &ticket) {
         ktl::ask_beside_main_loop([capture = ticket.capture_path, folders = finalize_output_folders(ticket)] {
             return std::ranges::all_of(folders, [&](const std::string &folder) {
                 return !finalize_missing_mount(folder).empty()
-                       || cre_dir(nullptr, finalize_path_above(capture, folder)) == 0;
+                       || finalize_make_folder(finalize_path_above(capture, folder)) == 0;
             });
         });
     if (!are_made.value_or(false))
@@ -422,6 +422,20 @@ int refuse_open_elsewhere(const parent_t &parent, const std::string &names = "")
     return refuse(parent, names.empty() ? text : text + '\n' + names);
 }
 
+// Takes a job off the list whose pages are not there, or lie in a folder that stays.
+int unlist(const parent_t &parent, const held_job &job) {
+    const std::string &file = job.about.job_file;
+    if (ktl::was_found_elsewhere(file, job.about.capture_path))
+        return refuse(parent, lingo_sym_get_str(
+                                  {{"JOB", job.name()}, {"FOLDER", ktl::job_capture_path(file).value_or("")}},
+                                  "finalize", "%JOB% stays: its pages have been found in %FOLDER%"));
+    return tvk_unlink(file) == 0
+               ? FINALIZE_REQUEST_OK
+               : refuse(parent, with_path(lingo_get_string_fmt("message;formater=%s;", "finalize",
+                                                               "Error delete %s."),
+                                          file));
+}
+
 // The job is closed in this program.
 int request(const parent_t &parent, held_job job, finalize_ticket_t ticket, bool debug) {
     const std::string &ktl_job = ticket.ktl_job_file = job.about.job_file;
@@ -434,11 +448,7 @@ int request(const parent_t &parent, held_job job, finalize_ticket_t ticket, bool
     // The questions about a job that is being finalized would be about the files it is just making.
     bool is_queued = finalize_get_status(ticket.jobid) == FINALIZE_RUNNING;
     if (!is_queued && ticket.delete_job == FINALIZE_ONLY_DELETE && job.extent != ktl::job_extent::folder)
-        return tvk_unlink(ktl_job) == 0
-                   ? FINALIZE_REQUEST_OK
-                   : refuse(parent, with_path(lingo_get_string_fmt("message;formater=%s;", "finalize",
-                                                                   "Error delete %s."),
-                                              ktl_job));
+        return unlist(parent, job);
     if (ticket.capture_path.empty())
         return refuse(parent, lingo_get_string("finalize", "Error get JOB_PATH"));
 

@@ -240,7 +240,7 @@ void queue_view::start_waiting() {
                    widget_, icon_get("dlg_ask"),
                    lingo_sym_get_str(
                        {{"HOST", watched_place_}}, "finalize",
-                       "The finalize queue runs on the computer %HOST%. Take it over? Answer Yes only when no program works on it there any more."),
+                       "The finalize queue runs on the computer %HOST%. Take it over? Jobs whose pages lie on that computer's own disk then wait until it takes the queue back."),
                    TVK_ANSWER_NO, TVK_ANSWER_NO)
                    != TVK_ANSWER_YES
             || !alive)

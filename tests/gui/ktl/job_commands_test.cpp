@@ -259,6 +259,28 @@ TEST_F(JobCommands, WhatAColleagueHasDoneWithTheJobIsSaid) {
     EXPECT_TRUE(station->is_told("The job has been deleted"));
 }
 
+// From a computer that sees neither its pages nor their lock.
+TEST_F(JobCommands, AnOpenJobThatAColleagueTakesOffTheListIsBackWhenItIsFinalized) {
+    const std::optional<std::string> capture = ktl::job_capture_path(first);
+    for (bool is_edited : {false, true}) {
+        if (is_edited) {
+            when_shown("TvkJob", [&](GtkWidget *window) {
+                std::filesystem::remove(first);
+                click(window, "Start finalize job");
+            });
+            ktl_script_signal_send("signal-ktl-job-edit");
+        } else {
+            std::filesystem::remove(first);
+            ktl_script_signal_send("signal-ktl-finalize");
+        }
+        const std::string id = ktl_job_split_job_id(first).value();
+        EXPECT_TRUE(finalize_active(id)) << is_edited;
+        EXPECT_EQ(ktl::job_capture_path(first), capture);
+        finalize_marker_remove(id, {finalize_marker::ticket, finalize_marker::job});
+        ASSERT_EQ(tvk_ktl_open_job(station->ktl.get(), first, KTL_MODE_SCAN), 0);
+    }
+}
+
 TEST_F(JobCommands, HotkeysThatAreNotSavedKeepTheJobOpen) {
     station->scan(1);
     const std::string name = gtk_widget_get_name(station->window) + std::string(".TvkKtlHotkey");

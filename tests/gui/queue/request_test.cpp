@@ -405,6 +405,18 @@ TEST_F(Request, ADiskThatComesOrGoesDuringTheQuestionDoesNotChangeWhatWasAgreed)
     }
 }
 
+TEST_F(Request, AJobWhosePagesAColleagueFindsDuringTheQuestionStaysInTheList) {
+    fs::rename(job.place.capture_path, job.place.capture_path + ".off");
+    const std::string found = root / "server/" + job.id;
+    when_shown("TvkYesNo", [&](GtkWidget *box) {
+        EXPECT_EQ(tvk_job_write_ktl_job(found, job.place.job_file), 0);
+        answer("TvkMsg", "stays: its pages have been found in " + found, "Ok");
+        click(box, "Yes");
+    });
+    EXPECT_EQ(tvk_delete_job(top(), job.place.job_file), 6);
+    EXPECT_EQ(ktl::job_capture_path(job.place.job_file), found);
+}
+
 TEST_F(Request, AJobIsNotDeletedWithoutOutputOrWhileItIsOpen) {
     job.use_formats({});
     answer("TvkYesNo", "Finalize and delete job? Y/N", "Yes");
