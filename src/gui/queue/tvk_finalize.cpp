@@ -19,6 +19,7 @@
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/slow_work.h"
+#include "gui/toolkit/window_habits.h"
 
 #include <array>
 #include <fcntl.h>
@@ -281,7 +282,7 @@ void queue_view::tick_when_home_answers() {
 
 void queue_view::present() {
     if (GtkWindow *window = ktl::window_of(widget_))
-        gtk_window_present(window);
+        ktl::bring_here(window);
 }
 
 // From any thread.

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <gdk/gdkx.h>
+#include <memory>
+#include <optional>
 #include <vector>
 
 namespace ktl {
@@ -137,6 +139,16 @@ GtkWindow *front_window() {
     return nullptr;
 }
 
+// The workspace of a window, or that which the screen's own shows. None without a window manager.
+std::optional<guint32> workspace_in(GdkWindow *window, const char *property) {
+    guchar *found = nullptr;
+    gdk_property_get(window, gdk_atom_intern_static_string(property),
+                     gdk_atom_intern_static_string("CARDINAL"), 0, 4, FALSE, nullptr, nullptr, nullptr,
+                     &found);
+    const std::unique_ptr<guchar, decltype(&g_free)> data(found, g_free);
+    return data ? std::optional(guint32(*reinterpret_cast<long *>(found))) : std::nullopt;
+}
+
 } // namespace
 
 void set_window_habits() {
@@ -166,6 +178,25 @@ void put_over(GtkWidget *window, GtkWidget *parent) {
             }
             return false;
         });
+}
+
+void bring_here(GtkWindow *window) {
+    constexpr guint32 on_all = 0xffffffff;
+    GdkWindow *own = gtk_widget_get_window(GTK_WIDGET(window)),
+              *screen = gdk_screen_get_root_window(gtk_widget_get_screen(GTK_WIDGET(window)));
+    const std::optional<guint32> used = workspace_in(screen, "_NET_CURRENT_DESKTOP"),
+                                 where = own ? workspace_in(own, "_NET_WM_DESKTOP") : std::nullopt;
+    if (used && where && where != used && where != on_all) {
+        XEvent move{};
+        move.xclient = {.type = ClientMessage,
+                        .window = GDK_WINDOW_XID(own),
+                        .message_type = gdk_x11_get_xatom_by_name("_NET_WM_DESKTOP"),
+                        .format = 32,
+                        .data = {.l = {long(*used), 1}}};
+        ::XSendEvent(GDK_WINDOW_XDISPLAY(own), GDK_WINDOW_XID(screen), False,
+                     SubstructureRedirectMask | SubstructureNotifyMask, &move);
+    }
+    gtk_window_present(window);
 }
 
 } // namespace ktl

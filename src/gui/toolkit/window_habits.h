@@ -15,4 +15,7 @@ void set_window_habits();
 // window that has to be answered first, else the one that had the keyboard last, else the program's oldest.
 void put_over(GtkWidget *window, GtkWidget *parent);
 
+// Brings a window to whoever asks for it, also from another workspace.
+void bring_here(GtkWindow *window);
+
 } // namespace ktl

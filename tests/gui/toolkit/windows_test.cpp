@@ -8,6 +8,7 @@
 #include "gui/toolkit/toolbar.h"
 #include "gui/toolkit/tvk_status_line.h"
 #include "gui/toolkit/tvk_top.h"
+#include "gui/toolkit/window_habits.h"
 #include "test-gui/gui_test.h"
 
 #include <gdk/gdkx.h>
@@ -210,6 +211,31 @@ TEST_F(Windows, AQuestionDoesNotStayBehindAndIsAnsweredByItsOwnKeysOnly) {
         xdotool({"key", "alt+y"});
     });
     EXPECT_EQ(tvk_status_yes_no(queue, nullptr, "Exit Y/N ?"), TVK_ANSWER_YES);
+}
+
+// jwm moves it there unasked. Others only show that it wants attention.
+TEST_F(Windows, AWindowIsFetchedFromAnotherWorkspace) {
+    GtkWidget *queue = open(window("queue"));
+    std::vector<long> moves;
+    auto note_move = [](GdkXEvent *event, GdkEvent *, gpointer noted) {
+        const XClientMessageEvent &message = static_cast<XEvent *>(event)->xclient;
+        if (message.type == ClientMessage
+            && message.message_type == gdk_x11_get_xatom_by_name("_NET_WM_DESKTOP"))
+            static_cast<std::vector<long> *>(noted)->push_back(message.data.l[0]);
+        return GDK_FILTER_CONTINUE;
+    };
+    GdkWindow *screen = gdk_get_default_root_window();
+    gdk_window_set_events(screen, GdkEventMask(gdk_window_get_events(screen) | GDK_SUBSTRUCTURE_MASK));
+    gdk_window_add_filter(nullptr, note_move, &moves);
+    xdotool({"set_desktop", "1"});
+    open(window("main"));
+    for (int times = 0; times < 2; times++) { // the second time it is there
+        ktl::bring_here(GTK_WINDOW(queue));
+        EXPECT_TRUE(has_keyboard(queue));
+    }
+    xdotool({"set_desktop", "0"});
+    EXPECT_EQ(moves, std::vector<long>{1});
+    gdk_window_remove_filter(nullptr, note_move, &moves);
 }
 
 TEST_F(Windows, ANoticeThatComesOverAQuestionCanBeReadAndClosed) {
