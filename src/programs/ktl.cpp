@@ -29,5 +29,5 @@ int main(int argc, char **argv) {
     for (auto log_counters : {ktl_script_debug_info, ktl_script_item_debug_info, skv_req_debug_info,
                               sym_debug_info, name_debug_info})
         log_counters();
-    return ktl_script_signal_file_test_status();
+    return program.end_with(ktl_script_signal_file_test_status());
 }

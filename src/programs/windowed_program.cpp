@@ -84,7 +84,7 @@ windowed_program::~windowed_program() {
     ktl_env_free(std::move(env_));
     LogClose();
     guard_.reset();
-    end_despite_hanging_threads();
+    end_despite_hanging_threads(status_);
 }
 
 } // namespace ktl

@@ -43,10 +43,14 @@ public:
     // question when the session ends.
     void run(std::function<void()> leave = end_main_loops);
 
+    // What main returns. It counts also when a thread hangs at the end.
+    int end_with(int status) { return status_ = status; }
+
 private:
     std::function<void()> leave_ = end_main_loops;
     std::unique_ptr<ktl_env_t> env_;
     std::optional<end_guard> guard_;
+    int status_ = 0;
 };
 
 } // namespace ktl

@@ -39,15 +39,15 @@ std::shared_ptr<void> count_aside() {
     return {nullptr, [](void *) { threads_aside--; }};
 }
 
-void end_despite_hanging_threads() {
+void end_despite_hanging_threads(int status) {
     std::fflush(stdout);
     if (threads_aside > 0)
-        end_at_once();
+        end_at_once(status);
 }
 
-void end_at_once() {
+void end_at_once(int status) {
     let_go_of_files();
-    ::_exit(EXIT_SUCCESS);
+    ::_exit(status);
 }
 
 } // namespace ktl

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdlib>
 #include <future>
 #include <memory>
 #include <optional>
@@ -42,8 +43,8 @@ std::optional<std::invoke_result_t<F>> ask_aside(F work) {
 // For the last moment of a program, when all is saved. A thread that hangs in the system keeps its process,
 // and with it the locks on files and the windows. These are given back by hand, and the program ends. Returns
 // when no thread hangs.
-void end_despite_hanging_threads();
+void end_despite_hanging_threads(int status = EXIT_SUCCESS);
 // The same whoever hangs.
-[[noreturn]] void end_at_once();
+[[noreturn]] void end_at_once(int status = EXIT_SUCCESS);
 
 } // namespace ktl
