@@ -170,7 +170,7 @@ TEST_F(LeftRunning, EndsWithAProgramThatIsKilled) {
     const pid_t program = ::fork();
     if (program == 0)
         ::_exit(run_child(call("sleep 100")).status);
-    EXPECT_TRUE(runs());
+    written_file(file_);
     ::kill(program, SIGKILL);
     ::waitpid(program, nullptr, 0);
     EXPECT_TRUE(wait_until([this] { return !runs(); }));

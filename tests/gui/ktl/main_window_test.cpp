@@ -443,14 +443,9 @@ TEST_F(MainWindow, NoPageIsStoredBehindOneThatWasLost) {
 }
 
 TEST_F(MainWindow, APageOnItsWayIsInTheJobWhenThatCloses) {
-    const auto scans = [&] {
-        return std::ranges::count_if(w.scanner.lines(), [](const std::string &line) {
-            return line.find("skvscan entry") != line.npos;
-        });
-    };
     send("signal-ktl-batch-scan");
     // Without the main loop the first page cannot arrive, and the second scan shows that it is complete.
-    for (const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1); scans() < 2;) {
+    for (const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1); w.scans() < 2;) {
         ASSERT_LT(std::chrono::steady_clock::now(), limit);
         g_usleep(5000);
     }

@@ -319,8 +319,9 @@ TEST_F(MainMenu, APauseHoldsTheNextSheetAndEndsWithTheScan) {
 
     w.start_batch(2);
     click(w.window, "Pause before the next sheet");
-    ASSERT_TRUE(w.is_told("Pause"));
-    ktl::iterate_until([] { return false; }, std::chrono::milliseconds(500)); // the sheet under way comes in
+    // First by the command, and then by the scan that has come to it.
+    ASSERT_TRUE(w.is_told("Pause") && w.is_told("Pause"));
+    ASSERT_TRUE(wait_until([&] { return w.page_count() == w.scans(); })); // the sheet under way comes in
     const int held = w.page_count();
     ktl::iterate_until([] { return false; }, std::chrono::milliseconds(500));
     EXPECT_EQ(w.page_count(), held);

@@ -80,11 +80,6 @@ protected:
     const skv_par_entry_t &setting(cstr name) {
         return *skv_par_get_entry(tvk_settings_get(m.settingsWin).get(), name);
     }
-    long scans() {
-        return std::ranges::count_if(w.scanner.lines(), [](const std::string &line) {
-            return line.find("skvscan entry") != line.npos;
-        });
-    }
     std::vector<std::string> page_sizes() {
         std::vector<std::string> sizes;
         for (int pos = 0; pos < w.page_count(); pos++) {
@@ -165,7 +160,7 @@ TEST_F(ScanTool, SavesTheSheetShownWithoutScanningAgain) {
 
     send("signal-ktl-toggle-rescan", "1");
     look_at_sheet();
-    EXPECT_EQ(scans(), 1);
+    EXPECT_EQ(w.scans(), 1);
     EXPECT_EQ(tvk_view_get_tool_root(tool->m.active_view).model().width, 200); // not the last area
 }
 
@@ -383,7 +378,7 @@ TEST_F(ScanTool, AKeyThatSavesRightAfterOneThatScansTakesTheNewSheetOnce) {
     xdotool(pointer_to(tool->m.active_view, 20, 20));
     xdotool({"key", "--delay", "0", "F5", "F9"});
     ASSERT_TRUE(wait_until([&] { return w.page_count() == 2; }));
-    EXPECT_EQ(scans(), 2);
+    EXPECT_EQ(w.scans(), 2);
     ASSERT_TRUE(w.wait_for_scan_end());
     xdotool({"key", "--delay", "0", "F9", "F9"});
     ASSERT_TRUE(wait_until([&] { return w.page_count() == 4; }));

@@ -14,6 +14,8 @@
 #include "test-gui/gui_test.h"
 #include "test-images/images.h"
 
+#include <algorithm>
+
 namespace ktl::test {
 
 namespace {
@@ -81,6 +83,11 @@ void workstation::start_batch(int pages) {
 
 int workstation::page_count() const {
     return tvk_img_mng_get_images(ktl->m.img_mng);
+}
+
+long workstation::scans() {
+    return std::ranges::count_if(
+        scanner.lines(), [](const std::string &line) { return line.find("skvscan entry") != line.npos; });
 }
 
 bool workstation::is_told(const std::string &text) {

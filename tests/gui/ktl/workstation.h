@@ -27,6 +27,8 @@ public:
     void start_batch(int pages);
 
     int page_count() const;
+    // That the scanner was asked for.
+    long scans();
     // The sheets of the open job, with blanks between them; "_" for a placeholder.
     std::string pages();
     // Waits for a text in the status line, where it may be gone again by now. The next call looks for later
