@@ -1,5 +1,4 @@
 #include "test-gui/gui_test.h"
-#include "test-support/wait.h"
 
 #include "gui/toolkit/main_thread.h"
 #include "gui/toolkit/theme.h"

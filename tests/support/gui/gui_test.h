@@ -6,6 +6,7 @@
 #include "test-env/environment.h"
 #include "test-gui/screen.h"
 #include "test-gui/window_check.h"
+#include "test-support/wait.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -47,8 +48,6 @@ std::string visible_texts(GtkWidget *root);
 void when_shown(cstr name, std::function<void(GtkWidget *window)> act);
 // Answers the next chooser, of any kind, with that file or folder, and ignores its leaks.
 void choose_when_asked(const std::string &path);
-// Runs the main loop until `done`; false after 60 s. The only way to wait.
-[[nodiscard]] bool wait_until(const std::function<bool()> &done);
 // Until the windows have nothing left to lay out or draw.
 void settle();
 
