@@ -315,7 +315,7 @@ void run::abort_lock() {
     // While the job was paused, or its program down, another workstation may have scanned on.
     if (list_ && !covers_job(*list_, capture_path_))
         log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
-    const bool scripts_have_ended = await_scripts(std::chrono::minutes(1));
+    const bool scripts_have_ended = await_scripts(finalize_prop.script_patience);
     sync_written();
     const bool has_all = check_outputs(true);
     if (!scripts_have_ended || !has_all || uploads_later()) {

@@ -6,12 +6,14 @@
 #include "finalize/status.h"
 
 #include <atomic>
+#include <chrono>
 
 // The settings of this program's queue.
 struct finalize_prop_t {
     // A failed outside program becomes a message of its page, and the run fails only at its end.
     std::atomic<int> error_collection_mode = 0;
-    int start_auto = 1; // 0: the command line wants every job started by hand
+    int start_auto = 1;                       // 0: the command line wants every job started by hand
+    std::chrono::seconds script_patience{60}; // for what still runs when the captures are to go
 };
 extern finalize_prop_t finalize_prop;
 

@@ -20,7 +20,10 @@ struct command_run : testing::Test {
     int outcome = 0;
 
     command_run() { job.enqueue(); }
-    ~command_run() override { finalize_prop.error_collection_mode = 0; }
+    ~command_run() override {
+        finalize_prop.error_collection_mode = 0;
+        finalize_prop.script_patience = finalize_prop_t().script_patience;
+    }
 
     // In the statements CAP, OUT and ROOT stand for the folders, and an apostrophe for a quote inside a text.
     void write(std::string body, const std::string &head = "") {

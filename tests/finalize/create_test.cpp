@@ -220,6 +220,14 @@ TEST_F(Finalize, PagesScannedAsPdfComeOutAsPdfWhateverWasDoneToThem) {
               "TIFF JPEG");
 }
 
+// The date in its name has changed since the question.
+TEST_F(Finalize, DeleteSparesAFolderThatWasNotShown) {
+    fs::create_directories(job.destination);
+    write_file(job.destination + "/note", "somebody's");
+    EXPECT_EQ(finalize({.del_dst_dir = 1, .shown = {.images = job.out + "/yesterday"}}), 0) << logs();
+    EXPECT_EQ(read_tree(job.destination)["note"], "somebody's");
+}
+
 TEST_F(Finalize, AnImportedPageIsRecognisedAtItsOwnResolution) {
     write_jpeg(root / "plate", {.dpi = 600});
     job.import_page(root / "plate");

@@ -271,6 +271,20 @@ TEST_F(Exec, WhatAnEarlierFinalizeHasLeftRunningEndsBeforeTheCapturesGo) {
         << "its number may be another program's soon";
 }
 
+TEST_F(Exec, TheCapturesStayWhileAScriptStillRuns) {
+    scanned_job book(root / "busy", 2);
+    write_file(root / "batch", "until test -e " + root / "go" + "; do sleep 0.1; done &");
+    book.definition.finalize_batch = root / "batch";
+    book.use_formats({"image"});
+    book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+    ASSERT_EQ(finalize_create_job_file(book.id), 0);
+    finalize_prop.script_patience = std::chrono::seconds(1);
+    EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+    EXPECT_EQ(outcome, FINALIZE_READY);
+    EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
+    write_file(root / "go", "");
+}
+
 TEST_F(Exec, WhereFilesAreUploadedLaterTheCapturesStay) {
     const share server("", {"-type=rclone"});
     scanned_job book(root / "uploaded", 2);

@@ -41,6 +41,7 @@ TEST(PageConversion, MakesTheFilesThatAllOptionsWouldMake) {
                  {"grey", "", 8},
                  {"grey, zero is white", "", 8, true},
                  {"grey PNG, slightly turned", "", 8, false, 3, write_png},
+                 {"grey BMP", "", 8, false, 90, write_bmp},
                  {"white in grey", "-evaluate set 100% -type Grayscale -depth 8", 8},
                  {"colour", "", 24},
                  {"colour without any", "-modulate 100,0 -type TrueColor", 24},
@@ -91,7 +92,7 @@ TEST(PageConversion, MakesTheFilesThatAllOptionsWouldMake) {
                 }
             }
     }
-    EXPECT_EQ(copied, 25); // or changed pages are stored in another coding than the scans of their kind
+    EXPECT_EQ(copied, 28); // or changed pages are stored in another coding than the scans of their kind
 }
 
 struct ConversionCalls : command_run {

@@ -177,6 +177,20 @@ TEST_F(Queue, AJobThatLeavesWhileWaitingHoldsNobodyUp) {
     EXPECT_EQ(finalize_active(aborted) + finalize_active(removed), 0);
 }
 
+TEST_F(Queue, ANewJobIsSeenAlsoWhereTheFolderKeepsItsTime) {
+    scanned_job &book = jobs.emplace_back(root.path(), 1);
+    queue->start_auto = false;
+    const std::string home = KTL_ENV->path_finalize_jobs;
+    auto is_seen = [&, time = fs::last_write_time(home) - 1h] {
+        fs::last_write_time(home, time);
+        queue->check_new_jobs();
+        return queue->find(book.id) != nullptr;
+    };
+    EXPECT_FALSE(is_seen() || is_seen()); // the first look takes the queue, which changes the folder
+    book.submit();
+    EXPECT_TRUE(work_until(is_seen));
+}
+
 TEST_F(Queue, AbortEndsTheProgramAndSparesANewRequest) {
     std::string id = add_job();
     queue->start_jobs();

@@ -1,6 +1,7 @@
 #include "queue_test.h"
 
 #include "base/files/path.h"
+#include "common/global_prop.h"
 #include "finalize/exec.h"
 #include "gui/queue/finalize_window.h"
 #include "gui/queue/queue_list.h"
@@ -370,8 +371,18 @@ TEST_F(QueueWindow, StaysWhenTheSystemRefusesToShutDown) {
 TEST_F(QueueWindow, ClosingAsksAndLeavesTheJobToTheNextStart) {
     submit_slow(job);
     ASSERT_TRUE(until(0, "2/3", COL_IMAGE_TOTAL));
-    answer("TvkYesNo", "Exit Y/N ?", "No");
+    bool asks = false;
+    when_shown("TvkYesNo", [&](GtkWidget *box) {
+        asks = true;
+        click(box, "No");
+    });
+    global_flags.flags = GLOBAL_SCAN_KTL; // a sheet would be lost
+    answer("TvkMsg", "Scan active", "Ok");
     close_window(window);
+    global_flags.flags = 0;
+    ASSERT_FALSE(asks);
+    close_window(window);
+    EXPECT_TRUE(asks);
     ASSERT_TRUE(finalize_get_widget());
     answer("TvkYesNo", "Exit Y/N ?", "Yes");
     close_window(window);
