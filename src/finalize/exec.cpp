@@ -49,7 +49,9 @@ run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t
       resumes_(!ticket.image_folder.empty()),
       stop_test_(stop_test),
       interrupt_(interrupt),
-      collect_errors_(finalize_prop.error_collection_mode) {}
+      collect_errors_(finalize_prop.error_collection_mode),
+      progress_(jobid_, ticket, place_, log_),
+      delivery_(capture_path_, ticket, log_) {}
 
 int run::execute(int &outcome) {
     log_.open(place_, "exec.log", TVK_LOG_TIME | TVK_LOG_HEADER);
@@ -57,9 +59,9 @@ int run::execute(int &outcome) {
         lock_ = lock_job(capture_path_, log_);
         run_statements();
         fail_for_collected_errors();
-        sync_written();
+        progress_.sync();
         check_queue();
-        if (!note_in_ticket([&](ktl_cfg_handle_t ticket) {
+        if (!finalize_note_in_ticket(jobid_, [&](ktl_cfg_handle_t ticket) {
                 return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTCOME, outcome_);
             }))
             log_.line("WARNING: write finalize job file");
@@ -107,21 +109,22 @@ int run::attempt(const std::function<void()> &work) {
 }
 
 void run::break_off(int result) {
-    for (const std::string &file : std::vector(aside_))
-        put_back(file);
+    delivery_.put_all_back();
     if (result != FINALIZE_PAUSED && result != FINALIZE_DESTROYED)
         finalize_put_back(capture_path_); // also what an earlier run was killed at
     note_delivery(false);
     if (result == FINALIZE_STOPPED)
         finish_job_files();
     else
-        end_in_order();
+        progress_.end_in_order(cur_pos_);
 }
 
 void run::run_statements() {
     command_reader reader(command_file_path(place_), log_);
     head_ = reader.read_head();
-    read_pos();
+    progress_.read();
+    if (progress_.done() >= 0)
+        find_taken_files();
     read_left_running();
     if (*head_.image_path == capture_path_)
         begin_deletion();
@@ -206,6 +209,53 @@ void run::run_statement(const statement_t &statement) {
     }
 }
 
+// Steps on the way, which later statements have moved or deleted: those need not be made again.
+void run::find_taken_files() {
+    const job_log no_log;
+    command_reader reader(command_file_path(place_), no_log);
+    reader.read_head();
+    for (statement_t done; (done = reader.next()).id != KEY_EOF && done.position <= progress_.done();)
+        for (int takes : {KEY_MOVE, KEY_MOVE_FILE, KEY_MOVE_FILE_DST, KEY_DELETE_FILE})
+            if (done.id == takes)
+                taken_[source_of(done)] = done.position;
+}
+
+// After each statement that is done. Where one has failed before it, the next run tries that and all behind
+// it.
+void run::save_pos() {
+    if (recovered() || (!in_step() && errors_ == 0)) {
+        check_destination(); // an outside program may have made the folder anew
+        progress_.save(cur_pos_);
+    }
+    if (in_step())
+        return;
+    delivery_.end_step(scripts_run());
+}
+
+// True when an earlier run completed the statement and what it did `is_done` still.
+bool run::skip_recovered(const char *operation, bool is_done) {
+    if (!recovered() || !is_done)
+        return false;
+    log_.line("RECOVERY finalize_exec_%s o=%d:n%d", operation, progress_.done(), cur_pos_);
+    if (!in_step())
+        delivery_.leave_step();
+    return true;
+}
+
+// The same for one that makes a file. If that has gone, the positions step back until it is made again: after
+// a kill half of it must not be taken for the whole.
+bool run::skip_output(const char *operation, const std::string &file) {
+    // A batch script may have carried it off.
+    const bool is_made = tvk_exists(file) || (!cstr(head_.batch_file).empty() && delivery_.contains(file))
+                         || (taken_.contains(file) && taken_[file] > cur_pos_);
+    if (recovered() && !is_made)
+        progress_.step_back(cur_pos_);
+    if (!skip_recovered(operation, is_made))
+        return false;
+    delivery::remove_aside(file); // the run was killed before it could
+    return true;
+}
+
 void run::test_stop() {
     const int request = stop_test_ ? stop_test_(head_.images, image_pos_) : 0;
     if (request && !(deletes_ && request == FINALIZE_STOPPED)) // half a job would be of no use to anybody
@@ -223,11 +273,6 @@ void run::end_if_interrupted() {
 void run::fail_for_collected_errors() {
     if (errors_ > 0)
         log_.fail(FINALIZE_ERR_COLLECTED, "finalize_exec: %d calls failed", errors_);
-}
-
-bool run::note_in_ticket(const std::function<int(ktl_cfg_handle_t)> &set) const {
-    std::shared_ptr<ktl_cfg_t> ticket = ktl_cfg_open(finalize_marker_path(jobid_, finalize_marker::job), 0);
-    return ticket && set(&ticket->item) == 0 && ktl_cfg_write(ticket.get()) == 0;
 }
 
 void run::finish_job_files() {
@@ -263,7 +308,7 @@ void run::move_capture_to(const std::string &folder) {
     try {
         if (!make_folder(folder) || copy_dir(capture_path_, folder, COPY_SHARED, interrupt_) != 0)
             log_.fail(FINALIZE_ERR_COPY, "ERROR: copy >%s<->%s<", capture_path_.c_str(), folder.c_str());
-        sync_written();
+        progress_.sync();
         log_.close();
         del_dir(capture_path_);
     } catch (const failure &) {
@@ -316,7 +361,7 @@ void run::abort_lock() {
     if (list_ && !covers_job(*list_, capture_path_))
         log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
     const bool scripts_have_ended = await_scripts(finalize_prop.script_patience);
-    sync_written();
+    progress_.sync();
     const bool has_all = check_outputs(true);
     if (!scripts_have_ended || !has_all || uploads_later()) {
         log_.line("INFO: %s, so the job is not deleted", !scripts_have_ended ? "A script still runs"
@@ -394,7 +439,7 @@ bool run::uploads_later() const {
 // The point of no return: after it the job goes, with its command file, so the ticket has to remember this.
 void run::begin_deletion() {
     check_queue();
-    if (!ticket_.output_complete && !note_in_ticket([](ktl_cfg_handle_t ticket) {
+    if (!ticket_.output_complete && !finalize_note_in_ticket(jobid_, [](ktl_cfg_handle_t ticket) {
             return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTPUT_COMPLETE, 1);
         }))
         log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
@@ -415,13 +460,14 @@ void run::finish() {
     bool may_yet_fail = keeps_captures_;
     if (!deletes_ && !keeps_captures_) {
         may_yet_fail = !await_scripts(std::chrono::seconds(2)) || uploads_later();
-        sync_written();
+        progress_.sync();
         may_yet_fail |= !check_outputs(false);
     }
     // Whoever deletes the job himself has to know it. A part of the book is no reason to delete it.
-    if (may_yet_fail && !ticket_.takes_marked_pages() && !note_in_ticket([](ktl_cfg_handle_t ticket) {
-            return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_UPLOADS, 1);
-        }))
+    if (may_yet_fail && !ticket_.takes_marked_pages()
+        && !finalize_note_in_ticket(jobid_, [](ktl_cfg_handle_t ticket) {
+               return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_UPLOADS, 1);
+           }))
         log_.line("WARNING: write finalize job file");
     if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");

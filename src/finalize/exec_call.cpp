@@ -100,7 +100,8 @@ void run::call(callpar_t call) {
             log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(157): dstfile null ptr");
         if (skip_output("move", call.dstfile))
             return;
-        set_aside(call.dstfile);
+        check_queue();
+        delivery_.set_aside(call.dstfile);
         has_begun = true;
         if (call.prg.empty())
             log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(155): prg null ptr");
@@ -118,7 +119,7 @@ void run::call(callpar_t call) {
     if (result != FINALIZE_OK) {
         if (has_begun && finalize_queue_is_own()) { // else what stands there may be all that is left
             tvk_unlink(call.dstfile);
-            put_back(call.dstfile);
+            delivery_.put_back(call.dstfile);
         }
         end_if_interrupted();
         check_destination();
@@ -326,7 +327,7 @@ void run::batch(const statement_t &statement) {
     log_.line("finalize_exec_batch copy  src_file >%s<", src.c_str());
     log_.line("finalize_exec_batch copy  dst_file >%s<", dst.c_str());
     std::string dst_folder = tvk_split_path(dst).value_or("");
-    const bool is_made = step_.contains(dst); // by the page's format, for the script to go on with
+    const bool is_made = delivery_.is_in_step(dst); // by the page's format, for the script to go on with
     if (!make_folder_for(dst))
         log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(104): create dir >%s<>%s<", head_.image_path->c_str(),
                   dst_folder.c_str());
@@ -346,13 +347,12 @@ void run::batch(const statement_t &statement) {
     if (!complete)
         log_.fail(FINALIZE_ERR_MISSING_FILES, "finalize_exec_batch ERROR(110) missing files");
 
-    if (!is_made)
-        set_aside(dst);
-    std::vector<std::string> others; // which the script of the last page may carry off
-    if (statement.number == last_page_)
-        for (const auto &[file, made] : outputs_)
-            if (made.is_there && tvk_exists(file))
-                others.push_back(file);
+    if (!is_made) {
+        check_queue();
+        delivery_.set_aside(dst);
+    }
+    const bool is_last = statement.number == last_page_;
+    const std::vector<std::string> others = is_last ? delivery_.files_there() : std::vector<std::string>();
     std::string batch_log = gen_path({log_dir, "finalize-batch.log"});
     make_folder(job_tmp_path());
     int result = run_program({bash, call_sh, script, lend(src), dst, log_dir, batch_log,
@@ -377,10 +377,9 @@ void run::batch(const statement_t &statement) {
     }
     if (result != FINALIZE_OK)
         throw failure{result};
-    for (const std::string &file : others)
-        outputs_.at(file).is_there = !scripts_run() && tvk_exists(file);
+    delivery_.allow_to_miss(others, scripts_run());
     if (!is_made && !tvk_exists(dst)) // the script makes other files
-        put_back(dst);
+        delivery_.put_back(dst);
     log_.line("finalize_exec_batch execute returns (%d) >%s<", result, script.c_str());
     save_pos();
     log_.line("finalize_exec_batch ready >%s<->%s<", src.c_str(), dst.c_str());

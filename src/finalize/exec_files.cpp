@@ -68,8 +68,7 @@ bool run::make_folder(const std::string &folder) {
     struct stat status {};
     if (tvk_stat(folder, status) != 0 && (finalize_make_folder(folder) != 0 || tvk_stat(folder, status) != 0))
         return false;
-    if (!unsynced_.contains(status.st_dev))
-        unsynced_.emplace(status.st_dev, tvk_open(folder, O_RDONLY));
+    progress_.note_folder(folder, status.st_dev);
     return S_ISDIR(status.st_mode);
 }
 
@@ -78,20 +77,11 @@ bool run::make_folder_for(const std::string &file) {
     if ((folder + '/').starts_with(*head_.image_path + '/') && !may_write_to(folder))
         log_.fail(FINALIZE_ERR_NO_ACCESS, "ERROR: %s may not write to >%s<", user_name().c_str(),
                   folder.c_str());
-    if (final_outputs_.contains(file))
+    if (delivery_.contains(file))
         begin_output(file, folder);
-    begin_outputs();
-    step_.insert(file);
+    progress_.begin_outputs(cur_pos_, has_cleared_, ticket_.image_folder);
+    delivery_.add_to_step(file);
     return make_folder(folder);
-}
-
-void run::sync_written() {
-    for (const auto &[device, folder] : unsynced_)
-        if (!folder) // a drop box, which can be written but not opened
-            ::sync();
-        else if (::syncfs(folder.get()) != 0)
-            log_.fail(FINALIZE_ERR_WRITE, "ERROR: write to disk: %s", std::strerror(errno));
-    unsynced_.clear();
 }
 
 std::string run::source_of(const statement_t &statement) {
@@ -164,20 +154,20 @@ void run::remove(int keyword, const std::string &path) {
         && (keyword == KEY_DELETE_DST_DIR
             || ((keyword == KEY_DELETE_FILE || keyword == KEY_DELETE_EMPTY_DIR) && !started_));
     bool is_there = tvk_exists(path);
-    if (skip_recovered(kind.operation, !is_there) || (clears_the_way && cur_pos_ <= reached_pos_))
+    if (skip_recovered(kind.operation, !is_there) || (clears_the_way && cur_pos_ <= progress_.reached()))
         return;
     if (path.empty())
         log_.line("finalize_exec_%s WARNING no file", kind.operation);
     if (clears_the_way) {
         check_queue();
         if (keyword == KEY_DELETE_DST_DIR)
-            answers_.check_folder(log_);
+            delivery_.answered().check_folder(log_);
         has_cleared_ = true;
     }
     if (is_there && keyword == KEY_DELETE_DIR) {
         if (!owns_captures_ && finalize_lies_in(path, capture_path_))
             return log_.line("INFO: the folder is not named after the job, and stays");
-        sync_written();
+        progress_.sync();
         // On a network share a folder with an open file cannot be removed.
         if (lock_ && lock_->file.starts_with(path + '/'))
             lock_.reset();

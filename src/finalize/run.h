@@ -1,24 +1,20 @@
 // One run of a command file; shared by the sources of the interpreter only.
-//
-// The position file tells how far a run came. That holds while the same machine has not been started anew,
-// since only the program ended then. After a power cut, or on another workstation, all outputs since the safe
-// position are made again. Times and sizes never tell whether an output is whole.
 #pragma once
 
 #include "base/files/tvk_lock.h"
 #include "base/list-file/file_list.h"
 #include "common/work_folder.h"
-#include "finalize/answers.h"
 #include "finalize/command_file.h"
+#include "finalize/delivery.h"
 #include "finalize/exec.h"
 #include "finalize/page_conversion.h"
+#include "finalize/progress.h"
 
 #include <chrono>
 #include <functional>
 #include <list>
 #include <map>
 #include <set>
-#include <unordered_map>
 
 namespace ktl::finalize {
 
@@ -35,10 +31,16 @@ private:
     void run_statements();
     void run_statement(const statement_t &statement);
     void break_off(int result);
+    void find_taken_files();
+    void save_pos();
+    bool recovered() const { return cur_pos_ <= progress_.done(); }
+    bool skip_recovered(const char *operation, bool is_done = true);
+    bool skip_output(const char *operation, const std::string &file);
+    // With a batch script a page is one step, else each statement.
+    bool in_step() const { return !cstr(head_.batch_file).empty() && !srcid_.empty(); }
     void test_stop();
     void end_if_interrupted();
     void fail_for_collected_errors();
-    bool note_in_ticket(const std::function<int(ktl_cfg_handle_t)> &set) const;
     void finish_job_files();
     void move_logs_to_tmp();
     void move_capture_to(const std::string &folder);
@@ -58,39 +60,16 @@ private:
     bool change_list_flags(std::uint32_t set, std::uint32_t clear);
     std::string image_in_slot(int slot, int error);
 
-    // exec_position.cpp: what is done, and outlasts a kill or a power cut
-    void read_pos();
-    void find_taken_files();
-    void note_pos(int position);
-    void save_pos();
-    void make_safe();
-    void end_in_order();
-    [[nodiscard]] bool note_safe_pos(int position);
-    void begin_outputs();
-    bool recovered() const { return cur_pos_ <= done_pos_; }
-    bool skip_recovered(const char *operation, bool is_done = true);
-    bool skip_output(const char *operation, const std::string &file);
-    void step_back(int position);
-    // With a batch script a page is one step, else each statement.
-    bool in_step() const { return !cstr(head_.batch_file).empty() && !srcid_.empty(); }
-    void set_aside(const std::string &file);
-    void put_back(const std::string &file);
-
     // exec_destination.cpp
     void open_destination();
     void check_destination() const;
-    bool is_own_output(const std::string &file) const;
     void begin_output(const std::string &file, const std::string &folder);
-    void remove_broken_copies(const std::string &folder) const;
     bool check_outputs(bool captures_go);
     void note_delivery(bool is_complete);
-    using files_by_number = std::map<std::pair<dev_t, ino_t>, std::string>;
-    void name_leftovers(const files_by_number &outputs);
 
     // exec_files.cpp
     bool make_folder(const std::string &folder);
     bool make_folder_for(const std::string &file);
-    void sync_written();
     std::string source_of(const statement_t &statement);
     void transfer(const statement_t &statement);
     void copy_folder(const std::string &src, const std::string &dst);
@@ -125,20 +104,14 @@ private:
     std::unique_ptr<tvk_lock_t> lock_;  // until the job is deleted
     std::unique_ptr<file_list_t> list_; // between start and finish
 
-    int cur_pos_ = 0;       // of the statement at hand
-    int done_pos_ = -1;     // of the last one whose work is there, from an earlier run
-    int reached_pos_ = -1;  // of the last one that an earlier run completed, whatever became of its work
-    int noted_pos_ = -1;    // in the position file
-    bool owns_all_ = false; // that stands under its names: an earlier run was killed
+    progress progress_;
+    delivery delivery_;
+    int cur_pos_ = 0;                  // of the statement at hand
     std::map<std::string, int> taken_; // files that statements of an earlier run moved or deleted, and where
-    std::chrono::steady_clock::time_point next_sync_;
-    bool writes_ = false;      // outputs
-    bool has_cleared_ = false; // the way for them
+    bool has_cleared_ = false;         // the way for the outputs
     bool started_ = false;
-    bool deletes_ = false;           // the job; from then on it goes to its end
-    bool keeps_captures_ = false;    // although the job was to be deleted
-    std::set<std::string> step_;     // the files that the step at hand has come to
-    std::vector<std::string> aside_; // those in whose place another stood, which waits beside them
+    bool deletes_ = false;        // the job; from then on it goes to its end
+    bool keeps_captures_ = false; // although the job was to be deleted
     int image_pos_ = 0;
     int last_page_ = 0;             // its place in the list
     std::string srcid_;             // the page that the statements are about
@@ -149,21 +122,10 @@ private:
     int errors_ = 0;
     int outcome_ = FINALIZE_READY;
     bool move_log_files_ = false, move_log_files_tmp_ = false;
-    std::map<dev_t, unique_fd> unsynced_; // a folder on each file system that was written to
 
     unique_fd destination_;      // the outputs' folder, until they are complete
     bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
-    answers answers_;
-    removal_list delivery_;
-    std::unordered_map<std::string, removal_list::file *> final_outputs_; // others are only steps on the way
-    struct output {
-        int position;           // of the statement that began it
-        bool is_page;           // it holds no other
-        bool is_there;          // when its step had ended, with nothing left running that may carry it off
-        bool is_filled = false; // when its step had ended
-    };
-    std::map<std::string, output> outputs_; // that the run has come to
-    std::set<std::string> output_folders_;  // of them
+    std::set<std::string> output_folders_; // of them
 };
 
 } // namespace ktl::finalize

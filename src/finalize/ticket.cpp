@@ -188,6 +188,11 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .uploads = number(FINALIZE_KEY_UPLOADS)};
 }
 
+bool finalize_note_in_ticket(cstr jobid, const std::function<int(ktl_cfg_handle_t)> &set) {
+    std::shared_ptr<ktl_cfg_t> marker = ktl_cfg_open(finalize_marker_path(jobid, job), 0);
+    return marker && set(&marker->item) == 0 && ktl_cfg_write(marker.get()) == 0;
+}
+
 std::optional<finalize_ticket_t> finalize_read_ticket(cstr jobid, finalize_marker marker) {
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(finalize_marker_path(jobid, marker));
     return cfg && !cfg->error ? std::optional(finalize_read_ticket(*cfg)) : std::nullopt;

@@ -1,0 +1,127 @@
+#include "finalize/progress.h"
+
+#include "base/core/host.h"
+#include "base/files/misc_io.h"
+#include "base/files/own_mode.h"
+#include "finalize/command_file.h"
+#include "finalize/queue_owner.h"
+#include "finalize/status.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fcntl.h>
+
+namespace ktl::finalize {
+
+namespace {
+
+// So much work is done again at most after a power cut, beside that of one statement.
+constexpr std::chrono::minutes between_syncs{5};
+
+} // namespace
+
+void progress::read() {
+    unique_fd file(tvk_open(position_file_path(place_), O_RDONLY));
+    std::int32_t position = -1;
+    if (!file)
+        log_.line("finalize_exec_read_pos: no pos file");
+    else if (read_all(file.get(), &position, sizeof position) != sizeof position)
+        log_.line("ERROR(131): read pos file");
+    else if (position != -1)
+        log_.line("crash pos %d", position);
+    noted_ = position;
+    next_sync_ = std::chrono::steady_clock::now() + between_syncs;
+    const int safe = safe_ ? safe_ : -1;
+    reached_ = std::max(position, safe);
+    const std::string machine = boot_id();
+    done_ = position >= 0 && !machine.empty() && machine == machine_ ? position : safe;
+    if (done_ < reached_)
+        log_.line("Another start or machine: all outputs behind %d are made again", done_);
+}
+
+void progress::note(int position) {
+    if (position == noted_)
+        return;
+    unique_fd file(tvk_open(position_file_path(place_), O_RDWR | O_CREAT, own_file_mode()));
+    if (!file && errno == ENOENT) // the job has deleted its own folder
+        return;
+    if (!file)
+        log_.fail(FINALIZE_ERR_OPEN_POS, "ERROR(129): open pos file (write)");
+    const std::int32_t value = position;
+    if (!write_all(file.get(), &value, sizeof value))
+        log_.fail(FINALIZE_ERR_WRITE_POS, "ERROR(130): write pos file");
+    noted_ = position;
+}
+
+void progress::save(int position) {
+    note(std::max(position, writes_ ? done_ : reached_));
+    if (std::chrono::steady_clock::now() > next_sync_)
+        make_safe(position);
+}
+
+// What is done before that statement outlasts a power cut, and the ticket says so.
+void progress::make_safe(int position) {
+    sync();
+    next_sync_ = std::chrono::steady_clock::now() + between_syncs;
+    const int safe = std::min(noted_, position - 1);
+    if (safe > safe_ && finalize_queue_is_own() && !note_safe(safe))
+        log_.line("WARNING: write finalize job file");
+}
+
+void progress::end_in_order(int position) {
+    make_safe(position);
+    if (writes_ && noted_ == safe_ && !finalize_note_in_ticket(jobid_, [](ktl_cfg_handle_t ticket) {
+            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_MACHINE, "");
+        }))
+        log_.line("WARNING: write finalize job file");
+}
+
+bool progress::note_safe(int position) {
+    const bool is_noted = finalize_note_in_ticket(jobid_, [&](ktl_cfg_handle_t ticket) {
+        return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_SAFE_POSITION, position);
+    });
+    if (is_noted)
+        safe_ = position;
+    return is_noted;
+}
+
+void progress::begin_outputs(int position, bool has_cleared, const std::string &image_folder) {
+    if (std::exchange(writes_, true))
+        return;
+    const std::string machine = boot_id();
+    if (!has_cleared && !machine.empty() && machine == machine_)
+        return;
+    if (has_cleared)
+        sync();
+    machine_ = machine;
+    safe_ = std::max(done_, position - 1);
+    note(safe_); // first, since it would count for work of another machine
+    if (!finalize_note_in_ticket(jobid_, [&](ktl_cfg_handle_t ticket) {
+            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_IMAGE_FOLDER, image_folder)
+                   + ktl_cfg_id_set_str(ticket, FINALIZE_KEY_MACHINE, machine)
+                   + ktl_cfg_id_set_int(ticket, FINALIZE_KEY_SAFE_POSITION, safe_);
+        }))
+        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+}
+
+void progress::step_back(int position) {
+    note(position - 1);
+    if (safe_ >= position && !note_safe(position - 1))
+        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+}
+
+void progress::note_folder(const std::string &folder, dev_t device) {
+    if (!unsynced_.contains(device))
+        unsynced_.emplace(device, tvk_open(folder, O_RDONLY));
+}
+
+void progress::sync() {
+    for (const auto &[device, folder] : unsynced_)
+        if (!folder) // a drop box, which can be written but not opened
+            ::sync();
+        else if (::syncfs(folder.get()) != 0)
+            log_.fail(FINALIZE_ERR_WRITE, "ERROR: write to disk: %s", std::strerror(errno));
+    unsynced_.clear();
+}
+
+} // namespace ktl::finalize

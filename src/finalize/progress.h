@@ -1,0 +1,64 @@
+// How far a run of a command file has come, and what of it outlasts a kill or a power cut.
+//
+// The position file tells how far a run came. That holds while the same machine has not been started anew,
+// since only the program ended then. After a power cut, or on another workstation, all outputs since the safe
+// position are made again. Times and sizes never tell whether an output is whole.
+#pragma once
+
+#include "base/core/file_io.h"
+#include "finalize/job_log.h"
+#include "finalize/ticket.h"
+
+#include <chrono>
+#include <map>
+
+namespace ktl::finalize {
+
+// Positions are those of statements. Every step throws a failure when it cannot be done.
+class progress {
+public:
+    // `place` is finalize_run_folder().
+    progress(std::string jobid, const finalize_ticket_t &ticket, std::string place, const job_log &log)
+        : jobid_(std::move(jobid)),
+          place_(std::move(place)),
+          log_(log),
+          safe_(ticket.safe_position),
+          machine_(ticket.machine) {}
+
+    // What an earlier run has left.
+    void read();
+    int done() const { return done_; }       // the last whose work is there
+    int reached() const { return reached_; } // the last that was completed, whatever became of its work
+
+    // All outputs that follow may be there after a kill; what cleared the way for them is never done again.
+    void begin_outputs(int position, bool has_cleared, const std::string &image_folder);
+    bool has_begun() const { return writes_; }
+
+    // That one and all before it are done.
+    void save(int position);
+    // That one, and all behind it, has to be done again.
+    void step_back(int position);
+    // Whoever resumes then knows what the run has made, on any machine.
+    void end_in_order(int position);
+
+    // A folder to which the run writes, and the wait until all that it has written is on disk.
+    void note_folder(const std::string &folder, dev_t device);
+    void sync();
+
+private:
+    void note(int position);
+    void make_safe(int position);
+    [[nodiscard]] bool note_safe(int position);
+
+    const std::string jobid_, place_;
+    const job_log &log_;
+    int safe_; // what was made up to there outlasts a power cut
+    std::string machine_;
+    int done_ = -1, reached_ = -1;
+    int noted_ = -1; // in the position file
+    bool writes_ = false;
+    std::chrono::steady_clock::time_point next_sync_;
+    std::map<dev_t, unique_fd> unsynced_; // a folder on each file system that was written to
+};
+
+} // namespace ktl::finalize
