@@ -1,9 +1,11 @@
 #include "test-share/share.h"
 
+#include "base/core/file_io.h"
 #include "base/process/child.h"
 
 #include <chrono>
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <spawn.h>
@@ -35,6 +37,8 @@ bool is_mounted(const std::string &path) {
 
 share::share(const std::string &folder, const std::vector<std::string> &options)
     : folder_(folder.empty() ? place_ / "server" : folder), path_(place_ / "share"), options_(options) {
+    if (!unique_fd(::open("/dev/fuse", O_RDWR)))
+        skip("FUSE does not work here");
     std::filesystem::create_directories(folder_);
     std::filesystem::create_directories(path_);
     behave("");
@@ -53,7 +57,7 @@ void share::mount() {
         throw std::runtime_error("no test-share-fs");
     while (!is_mounted(path_)) {
         if (::waitpid(server_, nullptr, WNOHANG) != 0)
-            skip("FUSE does not work here");
+            throw std::runtime_error("test-share-fs cannot mount");
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 }

@@ -12,9 +12,9 @@ namespace ktl::test {
 
 class share {
 public:
-    // A mount of `folder`, which the server keeps; two of them are the mounts of two machines. Where FUSE
-    // does not work the test is skipped. `options`: "-locks" or "-no-locks", "-ignore-case", "-type=" and
-    // that of the mount.
+    // A mount of `folder`, which the server keeps; two of them are the mounts of two machines. Without a
+    // /dev/fuse that opens the test is skipped; where the mount fails in spite of it, it fails. `options`:
+    // "-locks" or "-no-locks", "-ignore-case", "-type=" and that of the mount.
     explicit share(const std::string &folder, const std::vector<std::string> &options = {});
     // Of a folder of its own.
     share() : share("") {}
