@@ -109,7 +109,7 @@ TEST_F(Workstation, ARunWithoutAnOperatorEndsWithWhatWentWrong) {
         {new_job() + "signal-ktl-single-scan\n", "must be scanned again"}};
     fs::remove(scanner.folder() / "image.jpg"); // the last begins a page that never comes
     for (const auto &[signals, reason] : cases) {
-        const tool_result run = run_tool(command(signals + "signal-exit\n", {"-no-finalize"}));
+        const tool_result run = run_tool(command(signals + " signal-exit\n", {"-no-finalize"}));
         EXPECT_EQ(run.status, 1) << reason;
         EXPECT_TRUE(run.says(reason)) << run.output;
     }

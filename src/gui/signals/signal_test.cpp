@@ -46,6 +46,11 @@ gboolean random_tick(gpointer) {
 
 constexpr const char *end_signal = "signal-exit";
 
+bool is_end(std::string_view line) {
+    std::string word;
+    return tvk_min_lex_get_str(line, word) == MIN_LEX_READ && word == end_signal;
+}
+
 // The steps answer whether the test goes on.
 struct file_test_t {
     ktl::unique_file file; // null while no test runs
@@ -72,10 +77,10 @@ struct file_test_t {
         if (!next_line && (next_line = tvk_get_line(file.get())))
             line_count++;
         if (next_line) {
-            const bool is_end = global_prop.unattended && next_line->starts_with(end_signal);
-            if (is_end && signal_file_work_goes_on && signal_file_work_goes_on())
+            const bool ends = global_prop.unattended && is_end(*next_line);
+            if (ends && signal_file_work_goes_on && signal_file_work_goes_on())
                 return true;
-            has_ended = is_end;
+            has_ended = ends;
             return play(*std::exchange(next_line, std::nullopt));
         }
         trace(2, ktl::format("EOF loop %d", loops));
@@ -179,8 +184,10 @@ int ktl_script_signal_random_test() {
 void ktl_script_signal_file_test_prepare(cstr file) {
     if (!global_prop.no_ask || !std::filesystem::is_regular_file(file.str())) // a pipe is read only once
         return;
-    const std::string lines = '\n' + tvk_read_file_to_mem(file).value_or("");
-    global_prop.unattended = lines.find('\n' + std::string(end_signal)) != std::string::npos;
+    const ktl::unique_file lines(tvk_fopen(file, "r"));
+    for (std::optional<std::string> line;
+         lines && !global_prop.unattended && (line = tvk_get_line(lines.get()));)
+        global_prop.unattended = is_end(*line);
     if (global_prop.unattended)
         ktl::on_message = [](cstr text, unsigned flags) { file_test.hear(text, flags); };
 }
