@@ -186,7 +186,8 @@ signal-ktl-single-scan
 signal-exit
 )");
     ASSERT_TRUE(ends());
-    start_ktl(sharing(bert), "signal-ktl-job-load-last\nsignal-ktl-single-scan\nsignal-exit\n");
+    const std::string job = data + "/jobs/" + names_in(data + "/jobs").at(0); // his own last one is another
+    start_ktl(sharing(bert), "signal-ktl-job-load \"" + job + "\"\nsignal-ktl-single-scan\nsignal-exit\n");
     ASSERT_TRUE(ends());
     start_ktl(sharing(anna), "signal-ktl-job-load-last\nsignal-ktl-finalize\n");
     ASSERT_TRUE(await([&] { return is_finalized(); }));
