@@ -61,7 +61,15 @@ bool load_symbol(field_value_t &field) {
     return true;
 }
 
-std::string stored_text(const field_value_t &field, ktl_cfg_handle_t root, bool edit_mode) {
+int next_job_number(field_value_t &field) {
+    const std::optional<int> number = change_job_counter(key_of(field), [&](std::optional<int> now) {
+        return now ? int(unsigned(*now) + 1) : field_number(field.value_default);
+    });
+    field.lacks_number = !number;
+    return number.value_or(0);
+}
+
+std::string stored_text(field_value_t &field, ktl_cfg_handle_t root, bool edit_mode) {
     const std::string key = key_of(field);
     switch (field.typ) {
     case SCR_CFG_TYP_INT:
@@ -69,11 +77,7 @@ std::string stored_text(const field_value_t &field, ktl_cfg_handle_t root, bool 
     case SCR_CFG_TYP_COUNTER:
         return std::to_string(ktl_cfg_id_get_int(root, key, field_number(field.value_default)));
     case SCR_CFG_TYP_JOB_COUNTER:
-        return std::to_string(edit_mode ? ktl_cfg_id_get_int(root, key, 0)
-                                        : change_job_counter(key, [&](std::optional<int> now) {
-                                              return now ? int(unsigned(*now) + 1)
-                                                         : field_number(field.value_default);
-                                          }).value_or(0));
+        return std::to_string(edit_mode ? ktl_cfg_id_get_int(root, key, 0) : next_job_number(field));
     case SCR_CFG_TYP_CRYPT:
         return ktl_cfg_id_get_crypt(root, key, nullptr);
     default:

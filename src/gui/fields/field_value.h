@@ -26,6 +26,7 @@ struct field_value_t {
     std::string value_org;            // as it was loaded
     std::optional<std::string> value_default;
     int value_on = 0, value_start = 0; // of a counter
+    bool lacks_number = false;         // a job counter whose shared file could not be changed: it has 0
 };
 
 // The number that a text begins with, else 0.

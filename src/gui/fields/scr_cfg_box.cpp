@@ -260,15 +260,23 @@ void scr_cfg_changed(ScrCfg *field, bool refresh) {
 void scr_cfg_box_cfg_get(GtkWidget *box, ktl_cfg_t *cfg) {
     ktl::ref self(box_of(box));
     const bool was_loading = std::exchange(self->m.is_loading, true);
+    bool lacks_number = false;
     for (const auto &field : fields_of(box)) {
         if (!is_alive(field) || !field_value_load(field->m, cfg, self->m.edit_mode))
             continue;
+        lacks_number |= std::exchange(field->m.lacks_number, false);
         field->m.is_typed = false;
         if (field->m.focus && !field->m.ktl_env_var)
             scr_cfg_set_focus(field.get());
         g_signal_emit_by_name(field.get(), "cfg_value_changed");
     }
     self->m.is_loading = was_loading;
+    if (lacks_number) // two jobs with one number would have the same files
+        ktl::ui_port.message(
+            lingo_get_string(
+                "scr_cfg",
+                "The job counter gives no number now: this job has 0. Correct that with Job > Edit."),
+            TVK_STATUS_ERROR);
 }
 
 int scr_cfg_box_cfg_set(GtkWidget *box, ktl_cfg_t *cfg) {

@@ -82,11 +82,17 @@ bool find(GtkWidget *widget, search kind, bool from_start) {
 
 // Else the job would fail in the queue.
 void check_name(TvkImgMng &self, int place) {
-    if (const std::string name = self.m.names->display_name(place); !tvk_path_fits_command(name))
+    const std::string name = self.m.names->display_name(place), id = self.m.store->entry(place).image.str();
+    if (!tvk_path_fits_command(name)) {
+        self.m.misnamed = id;
         say(self,
             lingo_sym_get_str({{"NAME", name}}, "img_mng",
                               "A quotation mark, backslash or line end cannot stand in a file name: %NAME%"),
             TVK_STATUS_ERROR);
+    } else if (self.m.misnamed == id) {
+        self.m.misnamed = "";
+        say_ready(self);
+    }
 }
 
 // Applies an edit of the operator; when that is not possible the page shows again what it has.
@@ -270,6 +276,10 @@ void say(TvkImgMng &self, cstr text, unsigned kind) {
     // Without a status line a mere note would come as a box.
     if (self.m.status_func)
         tvk_status_func_call(self.m.status_func, text, TVK_STATUS_DISPLAY | kind);
+}
+
+void say_ready(TvkImgMng &self) {
+    say(self, lingo_get_string("scan_status", "Ready"), TVK_STATUS_IDLE);
 }
 
 void alert(TvkImgMng &self, cstr text, unsigned kind) {

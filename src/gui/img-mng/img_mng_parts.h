@@ -31,6 +31,7 @@ struct TvkImgMng {
         int first = 1;              // the place in the first cell
         int current = 0;            // 0 without pages
         std::string current_id;     // of its page, also when that has moved since
+        std::string misnamed;       // the id of the page whose name was refused last
         std::array<int, 4> found{}; // where each kind of search stands
         std::string first_page_hint, next_page_hint;
 
@@ -75,6 +76,7 @@ inline GtkWidget *widget_of(TvkImgMng &self) {
 
 // Into the status line.
 void say(TvkImgMng &self, cstr text, unsigned kind = TVK_STATUS_INFO);
+void say_ready(TvkImgMng &self);
 // The same with a box, which opens when the caller has returned: a scan goes on to its end meanwhile.
 void alert(TvkImgMng &self, cstr text, unsigned kind = TVK_STATUS_ERROR);
 // The job could not be written to: with `text`, unless the store knows why.

@@ -93,10 +93,6 @@ prepared_pages failed(cstr error) {
     return result;
 }
 
-void say_ready(TvkImgMng &self) {
-    say(self, lingo_get_string("scan_status", "Ready"), TVK_STATUS_IDLE);
-}
-
 // Adds a task that makes pages from the current one; they go to its place plus `offset`.
 int add_page_task(
     TvkImgMng &self, const char *activity, int mode, int offset,

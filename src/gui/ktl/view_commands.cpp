@@ -30,9 +30,10 @@ GtkWidget *build_into(TvkKtl *ktl, GtkWidget *box, cstr file, cstr root) {
     GtkWidget *built = tvk_script_from_file(file, root, ktl->m.accel_group.get());
     if (built && !tvk_script_is_whole(built)) {
         gtk_widget_destroy(ref(std::exchange(built, nullptr)).get());
-        tvk_msg_box(GTK_WIDGET(ktl),
-                    lingo_sym_get_str({{"FILE", file.str()}}, "ktl",
-                                      "The log names a fault in %FILE%. What is installed is shown."));
+        // Beside the box that the script's own error may have opened.
+        tvk_status_msg_box(nullptr, TVK_STATUS_WARNING,
+                           lingo_sym_get_str({{"FILE", file.str()}}, "ktl",
+                                             "The log names a fault in %FILE%. What is installed is shown."));
     }
     if (built) {
         pack(box, {grow(built)});

@@ -151,7 +151,7 @@ bool store_main_cfg(ktl_env_t *env, const values_t &values) {
            == 0;
 }
 
-// Folders that cannot be made are to be corrected first. Then what can be saved is saved, whatever else
+// New folders that cannot be made are to be corrected first. Then what can be saved is saved, whatever else
 // fails.
 void save(TvkSetup *self) {
     ktl_env_t *env = self->m.ktl_env;
@@ -170,11 +170,12 @@ void save(TvkSetup *self) {
     if (!ktl::may_use_folder(GTK_WIDGET(self), values[CAPTURE])
         || !ktl::may_use_folder(GTK_WIDGET(self), values[FINALIZE]))
         return;
-    // Here, where they were just typed. Later a missing one lies on a disk or share that is not there.
+    // One that is already set may lie on a disk or share that is off now.
     for (const auto &[field, failure] :
          {std::pair(CAPTURE, lingo_get_string("setup", "ERROR: The capture directory cannot be created")),
           {FINALIZE, lingo_get_string("setup", "ERROR: The finalize path cannot be created")}})
-        if (!values[field].empty() && cre_dir(nullptr, values[field]) != 0) {
+        if (!values[field].empty() && cre_dir(nullptr, values[field]) != 0
+            && values[field] != ktl_env_get(env, fields[field].symbol)) {
             check(false, failure);
             if (window)
                 gtk_widget_grab_focus(self->m.entries[field]);

@@ -191,11 +191,13 @@ TEST_F(Fields, NoJobNumberIsGivenTwice) {
     EXPECT_FALSE(file_exists(KTL_ENV->path_all_cfg + "/out"));
 }
 
-TEST_F(Fields, AProgramThatKeepsTheJobCountersLockedDoesNotFreezeThisOne) {
+TEST_F(Fields, AProgramThatKeepsTheJobCountersLockedIsToldAndDoesNotFreezeThisOne) {
     const auto other = ktl::wait_for_lock(KTL_ENV->path_cfg_job_counter + "/.");
     field_value_t counter{SCR_CFG_TYP_JOB_COUNTER, "T.", "", "", "job"};
     counter.value = "7";
     EXPECT_FALSE(field_value_store(counter, cfg.get(), false));
+    ASSERT_TRUE(build(R"(item cfg_job_counter "job" { var = "job"; typ = "job_counter"; })"));
+    EXPECT_NE(messages.find("gives no number now"), messages.npos) << messages;
     EXPECT_FALSE(file_exists(KTL_ENV->path_cfg_job_counter + "/T.job"));
 }
 

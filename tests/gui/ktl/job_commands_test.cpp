@@ -86,6 +86,22 @@ TEST_F(JobCommands, TheLastJobIsThatOfWhoeverIsLoggedIn) {
     EXPECT_TRUE(has_chosen);
 }
 
+TEST_F(JobCommands, ANameThatNoFileCanHaveIsToldUntilItIsMended) {
+    const std::string file = KTL_ENV->path_job_templates + "/book/image-names", usual = "%s(job_name)-%04d";
+    std::string names = read_file(file);
+    write_file(file, names.replace(names.find(usual), usual.size(), "%s(user_name)-%04d"));
+    station->new_job();
+    station->scan(1);
+    auto type_name = [&](const char *text) {
+        type_into(m.img_mng, "user_name", text);
+        ktl_script_signal_send("signal-img-mng-mark-all-images"); // stores it
+    };
+    type_name("5\" map");
+    EXPECT_TRUE(station->is_told("cannot stand in a file name: 5\" map-0001.jpg"));
+    type_name("5 inch map");
+    EXPECT_TRUE(station->is_told("Ready"));
+}
+
 TEST_F(JobCommands, AKeyThatChangesTheJobGoesOnOnlyInTheRightOne) {
     // Each with a scan behind it, begun with `first` open, which holds sheet 1.
     const struct {

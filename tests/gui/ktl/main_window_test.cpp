@@ -728,8 +728,11 @@ TEST_F(MainWindow, AFaultyScriptOfAViewLeavesTheInstalledMenuAndBars) {
         for (const char *part : {"ktl-menu", "ktl-toolbar"}) {
             SCOPED_TRACE(ktl::format(fault, part));
             write_file(scripts + "/" + part + ".ktl-scr", ktl::format(fault, part));
+            const auto said = answer_when_shown("TvkMsg", "Ok");
             send("signal-ktl-load-user-view");
             EXPECT_TRUE(find(m.menuBox, "Tools") && find(m.ctrl, "Single scan"));
+            EXPECT_TRUE(wait_until([&] { return !said->empty(); }));
+            EXPECT_THAT(*said, HasSubstr("What is installed is shown"));
             std::filesystem::remove(scripts + "/" + part + ".ktl-scr");
         }
 }

@@ -64,6 +64,15 @@ TEST_F(Setup, StaysOpenUntilItsFoldersCanBeMade) {
     EXPECT_EQ(stored_setting("KtlProperties.CapturePath"), env.home / "books");
 }
 
+TEST_F(Setup, SavesTheRestWhileTheDiskOfAFolderIsOff) {
+    ktl_env_set(nullptr, SYM_PATH, "DEFAULT_IMAGE_PATH", "/dev/null/books");
+    run([&](GtkWidget *dialog) {
+        type_into(dialog, "DEFAULT_SCANNER", scanner.host());
+        click(dialog, "Save");
+    });
+    EXPECT_EQ(defined("0000000000").host, scanner.host());
+}
+
 TEST_F(Setup, TheLanguageChosenIsKeptForTheNextStart) {
     auto languages = [](GtkWidget *dialog) { return GTK_COMBO_BOX(find(dialog, "GtkComboBoxText")); };
     run([&](GtkWidget *dialog) {
