@@ -45,6 +45,16 @@ bool is_one_file_by_case(fs::path a, fs::path b) {
     return true;
 }
 
+// A run that has begun since brings back itself what it has set aside.
+bool is_written_by_other(const std::string &file, cstr capture_path) {
+    return std::ranges::any_of(finalize_marked_jobs(finalize_marker::job), [&](const std::string &jobid) {
+        const auto job = finalize_read_ticket(jobid, finalize_marker::job);
+        return job && !job->image_folder.empty() && job->capture_path != capture_path.view()
+               && std::ranges::count(read_removal_list(job->capture_path).files, file,
+                                     &removal_list::file::path);
+    });
+}
+
 } // namespace
 
 void delivery::open(const answers &answered) {
@@ -192,6 +202,7 @@ int delivery::name_leftovers(const files_by_number &outputs, const std::string &
 void finalize_put_back(cstr capture_path) {
     for (const auto &file : ktl::finalize::read_removal_list(capture_path).files)
         if (const std::string place = ktl::finalize::aside_path(file.path);
-            tvk_exists(place) && tvk_rename(place, file.path) != 0)
+            tvk_exists(place) && !ktl::finalize::is_written_by_other(file.path, capture_path)
+            && tvk_rename(place, file.path) != 0)
             LogPrint(1, "finalize_put_back: ERROR move back >%s<\n", file.path.c_str());
 }

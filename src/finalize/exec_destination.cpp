@@ -30,11 +30,10 @@ bool is_same(const struct stat &a, const struct stat &b) {
 // mounted would come to lie on the local disk.
 void run::open_destination() {
     const std::string &folder = *head_.image_path;
-    std::string missing = finalize_missing_place(capture_path_, finalize_output_folders(ticket_));
-    if (missing.empty() && resumes_ && !tvk_exists(folder))
-        missing = folder;
-    if (!missing.empty())
-        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", missing.c_str());
+    places_ = finalize_output_folders(ticket_);
+    check_places();
+    if (resumes_ && !tvk_exists(folder))
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", folder.c_str());
     delivery_.open(answers(ticket_, folder, head_.text_path.value_or(folder), head_.index_file));
     if (!make_folder(folder)) // the statement that needs it fails
         return;
@@ -48,6 +47,12 @@ void run::open_destination() {
         return sync_folder(folder); // else it could be missing after a power cut
     }
     is_renumbered_ = !(ticket_.image_folder + ' ').starts_with(number + ' '); // older versions add a path
+}
+
+// The texts and the trace log may have a server of their own.
+void run::check_places() const {
+    if (const std::string missing = finalize_missing_place(capture_path_, places_); !missing.empty())
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", missing.c_str());
 }
 
 void run::check_destination() const {
@@ -74,6 +79,7 @@ void run::begin_output(const std::string &file, const std::string &folder) {
 // The last look at the outputs, which a later program, or the server that holds them, may have damaged. False
 // when one has gone that no batch script has carried off.
 bool run::check_outputs(bool captures_go) {
+    check_places();
     const bool has_batch = !cstr(head_.batch_file).empty();
     const delivery::findings found = delivery_.check(!captures_go || has_batch);
     if (found.first_damaged) {
@@ -98,6 +104,7 @@ void run::note_delivery(bool is_complete) {
     if (!progress_.has_begun() || !destination_)
         return;
     check_destination();
+    check_places();
     delivery_.note(is_complete);
 }
 

@@ -91,7 +91,8 @@ std::string finalize_missing_place(cstr capture_path, const std::vector<std::str
         auto holds_folder = [&](const std::string &path) { return finalize_lies_in(folder, path); };
         if (std::ranges::none_of(paths, holds_folder)) { // else such as texts beside the images
             paths.push_back(finalize_path_above(capture_path, folder));
-            if (!tvk_exists(paths.back()))
+            struct stat status {}; // tvk_exists() does not ask the server of a mount point
+            if (tvk_stat(paths.back(), status) != 0)
                 return paths.back();
         }
         if (const std::string mount = finalize_missing_mount(folder); !mount.empty())

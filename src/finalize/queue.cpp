@@ -201,21 +201,24 @@ void finalize_queue::check_new_jobs() {
 
 // A server that does not answer holds one thread, however often this is called.
 void finalize_queue::look_for_paths() {
-    if (found_paths_.valid() && ktl::is_done(found_paths_))
-        for (const std::string &jobid : found_paths_.get())
-            if (finalize_row_t *row = row_of(jobid); row && row->status == FINALIZE_WAIT)
-                set_status(*row, FINALIZE_WAIT);
+    if (missing_paths_.valid() && ktl::is_done(missing_paths_))
+        for (const auto &[jobid, missing] : missing_paths_.get())
+            if (finalize_row_t *row = row_of(jobid);
+                row && row->status == FINALIZE_WAIT && row->waits_for != missing) {
+                row->waits_for = missing;
+                observer_.row_changed(*row);
+            }
     const auto now = std::chrono::steady_clock::now();
-    std::vector<std::string> waiting;
+    std::map<std::string, std::string> waiting;
     for (const finalize_row_t &row : rows_)
         if (!row.waits_for.empty())
-            waiting.push_back(row.jobid);
-    if (waiting.empty() || found_paths_.valid() || now < next_look_)
+            waiting.emplace(row.jobid, "");
+    if (waiting.empty() || missing_paths_.valid() || now < next_look_)
         return;
     next_look_ = now + between_looks;
-    found_paths_ = ktl::run_aside([waiting]() mutable {
-        std::erase_if(waiting,
-                      [](const std::string &jobid) { return !finalize_missing_path(jobid).empty(); });
+    missing_paths_ = ktl::run_aside([waiting]() mutable {
+        for (auto &[jobid, missing] : waiting)
+            missing = finalize_missing_path(jobid);
         return waiting;
     });
 }
@@ -262,7 +265,7 @@ void finalize_queue::set_status(finalize_row_t &row, int status) {
         row.rank = 0;
     else if (row.rank <= 0)
         row.rank = last_rank;
-    if (status & (FINALIZE_READY | FINALIZE_MODIFIED | FINALIZE_DELETED | FINALIZE_FINALIZED_DELETED))
+    if (status & FINALIZE_ENDED_WELL)
         row.progress = 100;
     else if (status == FINALIZE_ABORTED)
         row.progress = 0;
@@ -388,8 +391,8 @@ void finalize_queue::clear_list() {
 }
 
 void finalize_queue::discard(const std::string &jobid) {
-    if (const finalize_row_t &row = *find(jobid); !(row.status & FINALIZE_ENDED))
-        put_back({row.capture_path});
+    if (const finalize_row_t &row = *find(jobid); !(row.status & FINALIZE_ENDED_WELL))
+        put_back({row.capture_path}); // again: the server may have been off when it ended
     finalize_marker_remove(jobid, {job});
     remove_old_markers(jobid);
     if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid});

@@ -14,6 +14,7 @@
 
 #include <chrono>
 #include <future>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -103,7 +104,7 @@ private:
     std::chrono::steady_clock::time_point next_look_at_all_;
     bool has_trash_ = true; // an earlier program may have left some
     std::future<void> emptying_;
-    std::future<std::vector<std::string>> found_paths_; // the jobs that need wait no longer
+    std::future<std::map<std::string, std::string>> missing_paths_; // by job; empty for those that are back
     std::chrono::steady_clock::time_point next_look_;
 
     std::mutex reports_mutex_;

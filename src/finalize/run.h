@@ -62,6 +62,7 @@ private:
 
     // exec_destination.cpp
     void open_destination();
+    void check_places() const;
     void check_destination() const;
     void begin_output(const std::string &file, const std::string &folder);
     bool check_outputs(bool captures_go);
@@ -123,7 +124,8 @@ private:
     int outcome_ = FINALIZE_READY;
     bool move_log_files_ = false, move_log_files_tmp_ = false;
 
-    unique_fd destination_;      // the outputs' folder, until they are complete
+    std::vector<std::string> places_; // finalize_output_folders()
+    unique_fd destination_;           // the outputs' folder, until they are complete
     bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
     std::set<std::string> output_folders_; // of them
 };

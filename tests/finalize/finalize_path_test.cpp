@@ -6,6 +6,7 @@
 #include "test-env/environment.h"
 #include "test-finalize/scanned_job.h"
 #include "test-share/share.h"
+#include "test-support/wait.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -74,6 +75,37 @@ TEST_F(FinalizePath, AServerThatIsOffIsMissingWhateverItsPlaceIs) {
         server.unmount();
         finalize_forget_mounts(server / "books");
         EXPECT_EQ(missing(), "") << "the operator wants it so";
+    }
+}
+
+TEST_F(FinalizePath, AServerThatAnswersNothingIsMissingWhereItIsMounted) {
+    share server;
+    job.definition.image_path = server / "book";
+    job.save();
+    job.enqueue();
+    EXPECT_EQ(missing(), "");
+    finalize_forget_mounts(server.path());
+    server.behave("off");
+    EXPECT_TRUE(wait_until([&] { return missing() == server.path(); }));
+}
+
+TEST_F(FinalizePath, AServerOfTheTextsThatGoesInTheMidstIsWaitedFor) {
+    for (const int merge : {0, int(FINALIZE_MERGE_ALL)}) {
+        share server;
+        job.definition.image_path = job.out + '/' + std::to_string(merge);
+        job.definition.text_files = {.on = true, .path = server.path(), .entry = "text"};
+        job.save();
+        job.enqueue({.merge = merge});
+        ASSERT_EQ(finalize_create_job_file(job.id), 0);
+        auto go = [&](int, int page) {
+            if (page == 2)
+                server.unmount();
+            return 0;
+        };
+        EXPECT_EQ(finalize_exec_job_file(job.id, outcome, go), FINALIZE_ERR_NO_DESTINATION);
+        server.mount();
+        EXPECT_EQ(finalize_exec_job_file(job.id, outcome), 0) << read_file(job.in_capture("log/exec.log"));
+        EXPECT_EQ(read_tree(server.folder()).size(), 3);
     }
 }
 

@@ -267,6 +267,19 @@ TEST_F(Queue, AMissingFolderHoldsOnlyItsOwnJobAndOnlyUntilItIsBack) {
     }
 }
 
+TEST_F(Queue, AWaitingJobNamesWhatIsMissingNow) {
+    const std::string id = add_job(), out = jobs.back().out, captures = jobs.back().place.capture_path;
+    fs::rename(captures, root / "gone");
+    queue->start_jobs();
+    ASSERT_TRUE(work_until([&] { return queue->find(id)->waits_for == captures; }));
+    fs::remove_all(out);
+    fs::rename(root / "gone", captures);
+    EXPECT_TRUE(work_until([&] {
+        queue->check_new_jobs();
+        return queue->find(id)->waits_for == out;
+    }));
+}
+
 TEST_F(Queue, AHomeThatIsOffForAMomentCostsNoJob) {
     queue->start_auto = false;
     scanned_job &book = jobs.emplace_back(root.path(), 1);
@@ -548,31 +561,53 @@ TEST_F(Queue, AnAbortedJobStaysSoAfterAKillButANewRequestRuns) {
 // A run was killed while it made the page anew.
 TEST_F(Queue, AJobThatIsGivenUpGivesTheDeliveredPageBack) {
     queue->start_auto = false;
+    using step = std::function<void(const std::string &)>;
+    const step abort = [&](const std::string &id) { EXPECT_TRUE(queue->abort_job(id)); },
+               remove = [&](const std::string &id) { EXPECT_TRUE(queue->remove_job(id)); };
     const struct {
         const char *what;
-        std::function<void(const std::string &)> give_up;
-        bool is_server_off;
-    } cases[] = {{"aborted", [&](const std::string &id) { EXPECT_TRUE(queue->abort_job(id)); }, false},
-                 {"removed", [&](const std::string &id) { EXPECT_TRUE(queue->remove_job(id)); }, false},
-                 {"aborted while the server is off",
-                  [&](const std::string &id) { EXPECT_TRUE(queue->abort_job(id)); }, true}};
-    for (const auto &[what, give_up, is_server_off] : cases) {
+        step give_up, when_server_is_back; // the second empty for one that was never off
+    } cases[] = {{"aborted", abort, {}},
+                 {"removed", remove, {}},
+                 {"aborted while the server is off", abort, [&](auto &) { restart(); }},
+                 {"the same, and removed in the same session", abort, remove}};
+    for (const auto &[what, give_up, when_server_is_back] : cases) {
         const std::string id = add_job(), out = jobs.back().destination, page = out + "/page";
         fs::create_directories(out);
         fs::create_directories(jobs.back().in_capture("log"));
         write_file(jobs.back().in_capture("log/finalize-rem.job-pre"), "delete_file \"" + page + "\"\n");
         write_file(page, "half");
         write_file(out + "/.page.old", "whole");
-        if (is_server_off)
+        if (when_server_is_back)
             fs::rename(out, out + "-away");
         give_up(id);
-        if (is_server_off) {
+        if (when_server_is_back) {
+            std::this_thread::sleep_for(100ms); // it has tried
             fs::rename(out + "-away", out);
-            restart();
+            when_server_is_back(id);
         }
         EXPECT_TRUE(work_until([&] { return !fs::exists(out + "/.page.old"); })) << what;
         EXPECT_EQ(read_file(page), "whole") << what;
     }
+}
+
+TEST_F(Queue, AJobThatIsGivenUpLeavesAloneWhatTheRunningOneHasSetAside) {
+    const std::string failed = add_job(), running = add_job(), out = jobs.back().destination;
+    const std::string list = "delete_file \"" + out + "/page\"\ndelete_file \"" + out + "/other\"\n";
+    fs::create_directories(out);
+    for (const scanned_job &job : jobs) {
+        fs::create_directories(job.in_capture("log"));
+        write_file(job.in_capture("log/finalize-rem.job-pre"),
+                   &job == &jobs.back() ? list.substr(0, list.find('\n')) : list);
+    }
+    for (const char *name : {"/.page.old", "/.other.old"})
+        write_file(out + name, "whole");
+    ASSERT_TRUE(finalize_note_in_ticket(running, [](ktl_cfg_handle_t ticket) {
+        return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_IMAGE_FOLDER, "1");
+    }));
+    finalize_put_back(jobs.front().place.capture_path);
+    EXPECT_THAT(names_in(out), ElementsAre(".page.old", "other"));
+    EXPECT_TRUE(queue->remove_job(failed));
 }
 
 TEST_F(Queue, TheFilesOfARemovedJobGoLaterAndSpareItsNextRun) {
