@@ -294,8 +294,8 @@ void builder::build_outputs() {
             put(statement_line("copy_dir", {gen_path({KTL_ENV->path_add_ons, name}), trace_->folder()}));
     check_names();
     list_outputs();
+    check_built_jobs(); // first, since what one has delivered is in the way too
     check_outputs();
-    check_built_jobs();
     if (ticket_.delete_job == FINALIZE_THEN_DELETE)
         write_deletion(true);
     else

@@ -194,6 +194,11 @@ TEST_F(OwnFiles, NoJobWritesNamesOfOneThatIsBuilt) {
             if (is_built) {
                 ASSERT_EQ(finalize_create_job_file(first.id), 0);
             }
+            if (result) { // it was paused after its first files
+                fs::create_directories(common);
+                write_file(common + "/1.txt", "");
+                write_file(common + "/trace.idx", "");
+            }
             finalize_marker_move(first.id, finalize_marker::job, finalize_marker::paused);
             EXPECT_EQ(finalize_create_job_file(second.id), result);
             finalize_marker_remove(first.id, {finalize_marker::paused});
