@@ -47,10 +47,11 @@ void note_mounts(const std::set<std::string> &mounts) {
         LogPrint(1, "finalize: WARNING write >%s<\n", mounts_file().c_str());
 }
 
-// Also of a folder that is bound to another one, and without opening it.
+// Also of a folder that is bound to another one, and without opening it. The mount of a server that is off
+// may still be there, so the server is asked.
 bool is_mount_point(const std::string &folder) {
     struct statx status {};
-    return ::statx(AT_FDCWD, folder.c_str(), 0, 0, &status) == 0
+    return ::statx(AT_FDCWD, folder.c_str(), AT_STATX_FORCE_SYNC, STATX_TYPE, &status) == 0
            && status.stx_attributes & STATX_ATTR_MOUNT_ROOT;
 }
 

@@ -61,6 +61,9 @@ TEST_F(FinalizePath, AServerThatIsOffIsMissingWhateverItsPlaceIs) {
         EXPECT_EQ(missing(), "");
         const file_tree delivered = read_tree(server.folder());
         EXPECT_FALSE(delivered.empty());
+        server.behave("off"); // and still mounted
+        EXPECT_NE(missing(), "");
+        server.behave("");
 
         server.unmount();
         fs::create_directory(server / "books"); // as "Create it" may have left it one day
