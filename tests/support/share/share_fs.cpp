@@ -9,6 +9,7 @@
 //
 //     hang       the server does not answer
 //     off        every call fails
+//     full       its disk has no room
 //     nosync     fsync is refused
 //     repeat     a rename is done, and then asked for again: the answer is that there is no such file
 //     lost       a rename is done, and the line breaks before the answer comes
@@ -43,7 +44,7 @@ std::string folder;
 bool ignores_case = false;
 
 struct mode {
-    bool hangs = false, is_off = false, refuses_sync = false, only_onward = false, repeats = false,
+    bool hangs = false, is_off = false, is_full = false, refuses_sync = false, only_onward = false, repeats = false,
          loses_answers = false;
     int clock = 0;
 
@@ -52,6 +53,7 @@ struct mode {
         for (std::string word; file >> word;) {
             hangs |= word == "hang";
             is_off |= word == "off";
+            is_full |= word == "full";
             refuses_sync |= word == "nosync";
             only_onward |= word == "onward";
             repeats |= word == "repeat";
@@ -140,6 +142,10 @@ int read_folder(const char *path, void *buffer, fuse_fill_dir_t fill, off_t, fus
 int write_file(const char *, const char *bytes, size_t size, off_t offset, fuse_file_info *info) {
     return ask_file([&]() -> ssize_t {
         struct stat now {};
+        if (mode().is_full) {
+            errno = ENOSPC;
+            return -1;
+        }
         if (mode().only_onward && (::fstat(int(info->fh), &now) != 0 || offset != now.st_size)) {
             errno = EOPNOTSUPP;
             return -1;
