@@ -10,7 +10,7 @@ namespace ktl::finalize {
 class answers {
 public:
     answers() = default;
-    // The places are those that the job's script names now.
+    // The paths are those that the job's script names now.
     answers(const finalize_ticket_t &ticket, cstr images, cstr texts, cstr trace_log);
 
     bool must_be_new(const std::string &file) const { return ticket_.must_be_new(is_text(file)); }

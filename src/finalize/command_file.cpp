@@ -12,81 +12,7 @@ namespace ktl::finalize {
 
 namespace {
 
-const tvk_keytab_t keywords = {
-    {"head", KEY_HEAD},
-    {"images", KEY_IMAGES},
-    {"job_name", KEY_JOB_NAME},
-    {"batch_file", KEY_BATCH_FILE},
-    {"top_dir", KEY_TOP_DIR},
-    {"capture_path", KEY_CAPTURE_PATH},
-    {"image_path", KEY_IMAGE_PATH},
-    {"index_file", KEY_INDEX_FILE},
-    {"text_path", KEY_TEXT_PATH},
-    {"tmp_dir", KEY_TMP_DIR},
-    {"ktl_tmp_dir", KEY_KTL_TMP_DIR},
-    {"multi_page_status_file", KEY_MULTI_PAGE_STATUS_FILE},
-    {"move_image", KEY_MOVE_IMAGE},
-    {"move", KEY_MOVE},
-    {"copy", KEY_COPY},
-    {"copy_dir", KEY_COPY_DIR},
-    {"move_file", KEY_MOVE_FILE},
-    {"move_file_dst", KEY_MOVE_FILE_DST},
-    {"copy_image", KEY_COPY_IMAGE},
-    {"position", KEY_POSITION},
-    {"finalize_batch", KEY_FINALIZE_BATCH},
-    {"finalize_batch_cmd", KEY_FINALIZE_BATCH_CMD},
-    {"create_dir", KEY_CREATE_DIR},
-    {"finalize_job_file_version", KEY_FINALIZE_JOB_FILE_VERSION},
-    {"delete_dir", KEY_DELETE_DIR},
-    {"delete_empty_dir", KEY_DELETE_EMPTY_DIR},
-    {"move_dst_dir", KEY_MOVE_DST_DIR},
-    {"delete_dst_dir", KEY_DELETE_DST_DIR},
-    {"delete_list", KEY_DELETE_LIST},
-    {"delete_file", KEY_DELETE_FILE},
-    {"abort_lock", KEY_ABORT_LOCK},
-    {"start", KEY_START},
-    {"move_log_files", KEY_MOVE_LOG_FILES},
-    {"move_log_files_tmp", KEY_MOVE_LOG_FILES_TMP},
-    {"text_file", KEY_TEXT_FILE},
-    {"finish", KEY_FINISH},
-    {"call", KEY_CALL},
-    {"callpf", KEY_CALLPF},
-    {"callext", KEY_CALLEXT},
-    {"info", KEY_INFO},
-    {"delete_only", KEY_DELETE_ONLY},
-    {"deleted", KEY_DELETED},
-    {"finalized_deleted", KEY_FINALIZED_DELETED},
-    {"active_finalize_programs", KEY_ACTIVE_FINALIZE_PROGRAMS},
-    {"utf8", KEY_UTF8},
-    {"unicode", KEY_UNICODE},
-    {"echo", KEY_ECHO},
-    {"append", KEY_APPEND},
-    {"overwrite", KEY_OVERWRITE},
-    {"withext", KEY_WITHEXT},
-    {"encoding", KEY_ENCODING},
-    {"retvalok", KEY_RETVALOK},
-    {"dstfile", KEY_DSTFILE},
-    {"tmpfile", KEY_TMPFILE},
-    {"srcfile", KEY_SRCFILE},
-    {"prg", KEY_PRG},
-    {"parameter", KEY_PARAMETER},
-    {"parfile", KEY_PARFILE},
-    {"parfilecontent", KEY_PARFILECONTENT},
-    {"logfile", KEY_LOGFILE},
-    {"testregex", KEY_TESTREGEX},
-    {"testfile", KEY_TESTFILE},
-    {"statuscheck", KEY_STATUSCHECK},
-    {"statusfile", KEY_STATUSFILE},
-    {"srcid", KEY_SRCID},
-    {"null", KEY_NULL},
-    {"single", KEY_SINGLE},
-    {"multi", KEY_MULTI},
-    {"retry", KEY_RETRY},
-    {"log", KEY_LOG},
-    {"yes", KEY_YES},
-    {"no", KEY_NO},
-    {"eof", KEY_EOF},
-};
+const tvk_keytab_t words = keywords;
 
 // An operand, by the two numbers in the line that is logged when it is missing.
 struct operand {
@@ -99,15 +25,15 @@ const struct head_entry {
     operand expected;
     std::optional<std::string> head_t::*field;
 } head_entries[] = {
-    {KEY_JOB_NAME, {"53", 31}, &head_t::job_name},
-    {KEY_CAPTURE_PATH, {"56", 32}, &head_t::capture_path},
-    {KEY_IMAGE_PATH, {"57", 33}, &head_t::image_path},
-    {KEY_TEXT_PATH, {"58", 34}, &head_t::text_path},
-    {KEY_INDEX_FILE, {"59", 35}, &head_t::index_file},
-    {KEY_TMP_DIR, {"60", 36}, &head_t::tmp_dir},
-    {KEY_KTL_TMP_DIR, {"61", 37}, &head_t::ktl_tmp_dir},
-    {KEY_BATCH_FILE, {"62", 38}, &head_t::batch_file},
-    {KEY_MULTI_PAGE_STATUS_FILE, {"63", 39}, &head_t::status_file},
+    {key("job_name"), {"53", 31}, &head_t::job_name},
+    {key("capture_path"), {"56", 32}, &head_t::capture_path},
+    {key("image_path"), {"57", 33}, &head_t::image_path},
+    {key("text_path"), {"58", 34}, &head_t::text_path},
+    {key("index_file"), {"59", 35}, &head_t::index_file},
+    {key("tmp_dir"), {"60", 36}, &head_t::tmp_dir},
+    {key("ktl_tmp_dir"), {"61", 37}, &head_t::ktl_tmp_dir},
+    {key("batch_file"), {"62", 38}, &head_t::batch_file},
+    {key("multi_page_status_file"), {"63", 39}, &head_t::status_file},
 };
 
 // The statements that are a keyword and fixed operands.
@@ -115,40 +41,41 @@ const struct plain_statement {
     int id;
     std::vector<operand> operands;
 } plain_statements[] = {
-    {KEY_MOVE_IMAGE, {{"13", 1}, {"14", 2}, {"15", 0}}},
-    {KEY_MOVE_FILE, {{"16", 3}, {"17", 4}}},
-    {KEY_MOVE_FILE_DST, {{"18", 5}, {"19", 6}}},
-    {KEY_COPY, {{"20", 7}, {"21", 8}}},
-    {KEY_COPY_DIR, {{"22", 9}, {"23", 10}}},
-    {KEY_MOVE, {{"24", 11}, {"25", 12}}},
-    {KEY_COPY_IMAGE, {{"26", 13}, {"27", 14}, {"28", 0}}},
-    {KEY_FINALIZE_BATCH, {{"29", 15}, {"30", 16}, {"31", 0}}},
-    {KEY_FINALIZE_BATCH_CMD, {{"32", 17}, {"33", 18}, {"34", 0}}},
-    {KEY_CREATE_DIR, {{"35", 19}}},
-    {KEY_DELETE_DIR, {{"36", 20}}},
-    {KEY_DELETE_EMPTY_DIR, {{"36.1", 20}}},
-    {KEY_DELETE_DST_DIR, {{"37", 21}}},
-    {KEY_DELETE_LIST, {{"38", 22}}},
-    {KEY_DELETE_FILE, {{"39", 23}}},
-    {KEY_START, {{"42", 26}}},
-    {KEY_FINISH, {{"43", 27}}},
-    {KEY_INFO, {{"50", 30}}},
-    {KEY_SRCID, {{"56", 32}}},
-    {KEY_ABORT_LOCK},
-    {KEY_SINGLE},
-    {KEY_MULTI},
-    {KEY_MOVE_LOG_FILES},
-    {KEY_MOVE_LOG_FILES_TMP},
-    {KEY_DELETED},
-    {KEY_FINALIZED_DELETED},
-    {KEY_EOF},
+    {key("move_image"), {{"13", 1}, {"14", 2}, {"15", 0}}},
+    {key("move_file"), {{"16", 3}, {"17", 4}}},
+    {key("move_file_dst"), {{"18", 5}, {"19", 6}}},
+    {key("copy"), {{"20", 7}, {"21", 8}}},
+    {key("copy_dir"), {{"22", 9}, {"23", 10}}},
+    {key("move"), {{"24", 11}, {"25", 12}}},
+    {key("copy_image"), {{"26", 13}, {"27", 14}, {"28", 0}}},
+    {key("finalize_batch"), {{"29", 15}, {"30", 16}, {"31", 0}}},
+    {key("finalize_batch_cmd"), {{"32", 17}, {"33", 18}, {"34", 0}}},
+    {key("create_dir"), {{"35", 19}}},
+    {key("delete_dir"), {{"36", 20}}},
+    {key("delete_empty_dir"), {{"36.1", 20}}},
+    {key("delete_dst_dir"), {{"37", 21}}},
+    {key("delete_list"), {{"38", 22}}},
+    {key("delete_file"), {{"39", 23}}},
+    {key("start"), {{"42", 26}}},
+    {key("finish"), {{"43", 27}}},
+    {key("info"), {{"50", 30}}},
+    {key("srcid"), {{"56", 32}}},
+    {key("abort_lock")},
+    {key("single")},
+    {key("multi")},
+    {key("move_log_files")},
+    {key("move_log_files_tmp")},
+    {key("deleted")},
+    {key("finalized_deleted")},
+    {key("eof")},
 };
 
 constexpr struct number_parameter {
     int id;
     int callpar_t::*field;
-} number_parameters[] = {
-    {KEY_RETVALOK, &callpar_t::retvalok}, {KEY_RETRY, &callpar_t::retry}, {KEY_LOG, &callpar_t::log}};
+} number_parameters[] = {{key("retvalok"), &callpar_t::retvalok},
+                         {key("retry"), &callpar_t::retry},
+                         {key("log"), &callpar_t::log}};
 
 constexpr struct text_parameter {
     int id;
@@ -156,18 +83,18 @@ constexpr struct text_parameter {
     std::string callpar_t::*field;
     bool joins = false; // given again, it grows
 } text_parameters[] = {
-    {KEY_PRG, "prg", &callpar_t::prg},
-    {KEY_PARAMETER, "parameter", &callpar_t::parameter, true},
-    {KEY_DSTFILE, "dstfile", &callpar_t::dstfile},
-    {KEY_TMPFILE, "tmpfile", &callpar_t::tmpfile},
-    {KEY_SRCFILE, "srcfile", &callpar_t::srcfile},
-    {KEY_WITHEXT, "withext", &callpar_t::withext},
-    {KEY_PARFILE, "parfile", &callpar_t::parfile},
-    {KEY_PARFILECONTENT, "parfilecontent", &callpar_t::parfilecontent, true},
-    {KEY_LOGFILE, "logfile", &callpar_t::logfile},
-    {KEY_STATUSFILE, "statusfile", &callpar_t::statusfile},
-    {KEY_TESTREGEX, "testregex", &callpar_t::testregex},
-    {KEY_TESTFILE, "testfile", &callpar_t::testfile},
+    {key("prg"), "prg", &callpar_t::prg},
+    {key("parameter"), "parameter", &callpar_t::parameter, true},
+    {key("dstfile"), "dstfile", &callpar_t::dstfile},
+    {key("tmpfile"), "tmpfile", &callpar_t::tmpfile},
+    {key("srcfile"), "srcfile", &callpar_t::srcfile},
+    {key("withext"), "withext", &callpar_t::withext},
+    {key("parfile"), "parfile", &callpar_t::parfile},
+    {key("parfilecontent"), "parfilecontent", &callpar_t::parfilecontent, true},
+    {key("logfile"), "logfile", &callpar_t::logfile},
+    {key("statusfile"), "statusfile", &callpar_t::statusfile},
+    {key("testregex"), "testregex", &callpar_t::testregex},
+    {key("testfile"), "testfile", &callpar_t::testfile},
 };
 
 template <class Row, std::size_t size>
@@ -213,7 +140,7 @@ std::string statement_line(const char *keyword, std::initializer_list<cstr> text
 }
 
 command_reader::command_reader(cstr path, const job_log &log)
-    : log_(log), lex_(tvk_lex_new(&keywords, LEX_ESCAPES | LEX_SKIP_LF)) {
+    : log_(log), lex_(tvk_lex_new(&words, LEX_ESCAPES | LEX_SKIP_LF)) {
     const std::optional<std::string> text = tvk_read_file_to_mem(path);
     if (!text && tvk_exists(path))
         log_.fail(FINALIZE_ERR_READ, "ERROR: read finalize.job >%s<", path.c_str());
@@ -233,7 +160,7 @@ bool command_reader::accept(int id) {
 void command_reader::skip_to(int id, int skipped_error, int missing_error) {
     while (!accept(id)) {
         const tvk_token_t &token = tvk_next_token(*lex_);
-        if (token.id == LEX_EOF || token.id == KEY_EOF)
+        if (token.id == LEX_EOF || token.id == key("eof"))
             log_.fail(FINALIZE_ERR_PARSE, "ERROR(%d): line %d expected head", missing_error, token.line);
         log_.line("ERROR(%d): line %d unexpected token %d", skipped_error, token.line, token.id);
     }
@@ -254,10 +181,10 @@ std::string command_reader::expect_text(const char *error, int text_number) {
 }
 
 head_t command_reader::read_head() {
-    skip_to(KEY_FINALIZE_JOB_FILE_VERSION, 9, 7);
+    skip_to(key("finalize_job_file_version"), 9, 7);
     if (expect_number("8") != 1)
         log_.fail(FINALIZE_ERR_VERSION, "ERROR(10): Version doesn't match");
-    skip_to(KEY_HEAD, 12, 11);
+    skip_to(key("head"), 12, 11);
     if (!accept('{'))
         log_.fail(FINALIZE_ERR_PARSE, "ERROR(52): line %d expected '{'", line());
 
@@ -266,11 +193,11 @@ head_t command_reader::read_head() {
         const tvk_token_t &token = tvk_next_token(*lex_);
         if (const head_entry *entry = row_of(head_entries, token.id))
             head.*entry->field = expect_text(entry->expected.error, entry->expected.text_number);
-        else if (token.id == KEY_IMAGES)
+        else if (token.id == key("images"))
             head.images = expect_number("55");
-        else if (token.id == KEY_ACTIVE_FINALIZE_PROGRAMS)
+        else if (token.id == key("active_finalize_programs"))
             expect_number("54");
-        else if (token.id != KEY_DELETE_ONLY)
+        else if (token.id != key("delete_only"))
             log_.fail(FINALIZE_ERR_PARSE, "ERROR(65): line %d unexpected token %d", token.line, token.id);
     }
     if (cstr(head.capture_path).empty() || cstr(head.image_path).empty())
@@ -281,9 +208,9 @@ head_t command_reader::read_head() {
 statement_t command_reader::next() {
     for (;;) {
         const tvk_token_t token = tvk_next_token(*lex_);
-        statement_t statement{.id = token.id == LEX_EOF ? KEY_EOF : token.id, .position = int(token.pos)};
+        statement_t statement{.id = token.id == LEX_EOF ? key("eof") : token.id, .position = int(token.pos)};
         bool known = read_operands(statement);
-        if (token.id == KEY_EOF)
+        if (token.id == key("eof"))
             log_.line("Finalize EOF");
         if (known)
             return statement;
@@ -305,26 +232,26 @@ bool command_reader::read_operands(statement_t &statement) {
         return true;
     }
     switch (statement.id) {
-    case KEY_POSITION:
+    case key("position"):
         statement.number = int(lex_get_int(*lex_).value_or(-1));
         return true;
-    case KEY_TEXT_FILE:
+    case key("text_file"):
         statement.texts.push_back(expect_text("40", 24));
         statement.texts.push_back(expect_text("41", 25));
         statement.texts[1] += lex_get_concat_str(*lex_).value_or("");
         return true;
-    case KEY_ECHO:
-        statement.append = !accept(KEY_OVERWRITE) && accept(KEY_APPEND);
-        if (!accept(KEY_UTF8))
-            accept(KEY_UNICODE);
+    case key("echo"):
+        statement.append = !accept(key("overwrite")) && accept(key("append"));
+        if (!accept(key("utf8")))
+            accept(key("unicode"));
         statement.texts.push_back(expect_text("44", 40));
         statement.texts.push_back(expect_text("45", 41));
         return true;
-    case KEY_CALL:
-    case KEY_CALLPF:
-        read_call(statement.call, statement.id == KEY_CALLPF);
+    case key("call"):
+    case key("callpf"):
+        read_call(statement.call, statement.id == key("callpf"));
         return true;
-    case KEY_CALLEXT:
+    case key("callext"):
         read_call_parameters(statement.call);
         log_parameters(log_, statement.call);
         return true;
@@ -333,11 +260,11 @@ bool command_reader::read_operands(statement_t &statement) {
 }
 
 void command_reader::read_call(callpar_t &call, bool with_parfile) {
-    if (!accept(KEY_UNICODE) && accept(KEY_UTF8))
+    if (!accept(key("unicode")) && accept(key("utf8")))
         call.encoding = 1;
     call.retvalok = expect_number("46");
     call.status_check = expect_number("47");
-    if (accept(KEY_WITHEXT)) {
+    if (accept(key("withext"))) {
         call.srcfile = expect_text("48.1");
         call.withext = expect_text("48.2");
     }
@@ -351,21 +278,21 @@ void command_reader::read_call(callpar_t &call, bool with_parfile) {
 
 // A parameter that cannot be read is logged and left as it was.
 void command_reader::read_call_parameters(callpar_t &call) {
-    for (int id; (id = tvk_next_token(*lex_).id) != ';' && id != KEY_EOF;) {
+    for (int id; (id = tvk_next_token(*lex_).id) != ';' && id != key("eof");) {
         if (id == LEX_EOF) {
             log_.line("Finalize file eof");
             return;
         }
         const number_parameter *numeric = row_of(number_parameters, id);
         const text_parameter *textual = row_of(text_parameters, id);
-        if (id == KEY_STATUSCHECK) {
+        if (id == key("statuscheck")) {
             call.status_check = 1;
-        } else if (!numeric && !textual && id != KEY_ENCODING) {
+        } else if (!numeric && !textual && id != key("encoding")) {
             log_.line("ERROR: line %d unexpected token %d in callext", line(), id);
         } else if (!accept('=')) {
             log_.line("ERROR: line %d expected '='", line());
-        } else if (id == KEY_ENCODING) {
-            call.encoding = tvk_next_token(*lex_).id == KEY_UNICODE ? 2 : 1;
+        } else if (id == key("encoding")) {
+            call.encoding = tvk_next_token(*lex_).id == key("unicode") ? 2 : 1;
         } else if (std::optional<unsigned> number = numeric ? lex_get_int(*lex_) : std::nullopt) {
             call.*numeric->field = int(*number);
         } else if (std::optional<std::string> text = textual ? lex_get_str(*lex_) : std::nullopt) {

@@ -1,7 +1,7 @@
 // The command file of a job: a head of folders, then the statements that make the job's files.
 //
 // The builder and the job's numbering script write it, the interpreter runs it. Beside it lies the position
-// file with the place of the last statement that is done.
+// file with the position of the last statement that is done.
 #pragma once
 
 #include "base/text/tvk_lex.h"
@@ -23,81 +23,90 @@ bool remove_position_files(cstr capture_path);
 // One line of it.
 std::string statement_line(const char *keyword, std::initializer_list<cstr> texts = {});
 
-enum keyword : int {
-    KEY_HEAD = 20000,
-    KEY_IMAGES,
-    KEY_JOB_NAME,
-    KEY_BATCH_FILE,
-    KEY_TOP_DIR,
-    KEY_CAPTURE_PATH,
-    KEY_IMAGE_PATH,
-    KEY_INDEX_FILE,
-    KEY_TEXT_PATH,
-    KEY_TMP_DIR,
-    KEY_KTL_TMP_DIR,
-    KEY_MULTI_PAGE_STATUS_FILE,
-    KEY_MOVE_IMAGE,
-    KEY_MOVE,
-    KEY_COPY,
-    KEY_COPY_DIR,
-    KEY_MOVE_FILE,
-    KEY_MOVE_FILE_DST,
-    KEY_COPY_IMAGE,
-    KEY_POSITION,
-    KEY_FINALIZE_BATCH,
-    KEY_FINALIZE_BATCH_CMD,
-    KEY_CREATE_DIR,
-    KEY_FINALIZE_JOB_FILE_VERSION,
-    KEY_DELETE_DIR,
-    KEY_DELETE_EMPTY_DIR,
-    KEY_MOVE_DST_DIR,
-    KEY_DELETE_DST_DIR,
-    KEY_DELETE_LIST = 20029,
-    KEY_DELETE_FILE,
-    KEY_ABORT_LOCK,
-    KEY_START,
-    KEY_MOVE_LOG_FILES,
-    KEY_MOVE_LOG_FILES_TMP,
-    KEY_TEXT_FILE,
-    KEY_FINISH,
-    KEY_CALL,
-    KEY_CALLPF,
-    KEY_CALLEXT,
-    KEY_INFO,
-    KEY_DELETE_ONLY,
-    KEY_DELETED,
-    KEY_FINALIZED_DELETED,
-    KEY_ACTIVE_FINALIZE_PROGRAMS = 20045,
-    KEY_UTF8,
-    KEY_UNICODE,
-    KEY_ECHO,
-    KEY_APPEND,
-    KEY_OVERWRITE,
-    KEY_WITHEXT,
-    KEY_ENCODING,
-    KEY_RETVALOK,
-    KEY_DSTFILE,
-    KEY_TMPFILE,
-    KEY_SRCFILE,
-    KEY_PRG,
-    KEY_PARAMETER,
-    KEY_PARFILE,
-    KEY_PARFILECONTENT,
-    KEY_LOGFILE,
-    KEY_TESTREGEX,
-    KEY_TESTFILE,
-    KEY_STATUSCHECK,
-    KEY_STATUSFILE,
-    KEY_SRCID,
-    KEY_NULL,
-    KEY_SINGLE,
-    KEY_MULTI,
-    KEY_RETRY,
-    KEY_LOG,
-    KEY_YES,
-    KEY_NO,
-    KEY_EOF
+// Its words. The numbers stand in logs.
+inline constexpr std::initializer_list<tvk_keyword_t> keywords = {
+    {"head", 20000},
+    {"images", 20001},
+    {"job_name", 20002},
+    {"batch_file", 20003},
+    {"top_dir", 20004},
+    {"capture_path", 20005},
+    {"image_path", 20006},
+    {"index_file", 20007},
+    {"text_path", 20008},
+    {"tmp_dir", 20009},
+    {"ktl_tmp_dir", 20010},
+    {"multi_page_status_file", 20011},
+    {"move_image", 20012},
+    {"move", 20013},
+    {"copy", 20014},
+    {"copy_dir", 20015},
+    {"move_file", 20016},
+    {"move_file_dst", 20017},
+    {"copy_image", 20018},
+    {"position", 20019},
+    {"finalize_batch", 20020},
+    {"finalize_batch_cmd", 20021},
+    {"create_dir", 20022},
+    {"finalize_job_file_version", 20023},
+    {"delete_dir", 20024},
+    {"delete_empty_dir", 20025},
+    {"move_dst_dir", 20026},
+    {"delete_dst_dir", 20027},
+    {"delete_list", 20029},
+    {"delete_file", 20030},
+    {"abort_lock", 20031},
+    {"start", 20032},
+    {"move_log_files", 20033},
+    {"move_log_files_tmp", 20034},
+    {"text_file", 20035},
+    {"finish", 20036},
+    {"call", 20037},
+    {"callpf", 20038},
+    {"callext", 20039},
+    {"info", 20040},
+    {"delete_only", 20041},
+    {"deleted", 20042},
+    {"finalized_deleted", 20043},
+    {"active_finalize_programs", 20045},
+    {"utf8", 20046},
+    {"unicode", 20047},
+    {"echo", 20048},
+    {"append", 20049},
+    {"overwrite", 20050},
+    {"withext", 20051},
+    {"encoding", 20052},
+    {"retvalok", 20053},
+    {"dstfile", 20054},
+    {"tmpfile", 20055},
+    {"srcfile", 20056},
+    {"prg", 20057},
+    {"parameter", 20058},
+    {"parfile", 20059},
+    {"parfilecontent", 20060},
+    {"logfile", 20061},
+    {"testregex", 20062},
+    {"testfile", 20063},
+    {"statuscheck", 20064},
+    {"statusfile", 20065},
+    {"srcid", 20066},
+    {"null", 20067},
+    {"single", 20068},
+    {"multi", 20069},
+    {"retry", 20070},
+    {"log", 20071},
+    {"yes", 20072},
+    {"no", 20073},
+    {"eof", 20074},
 };
+
+// The number of a word. One that is misspelt does not compile.
+consteval int key(std::string_view word) {
+    for (auto [keyword, id] : keywords)
+        if (word == keyword)
+            return id;
+    throw "unknown";
+}
 
 struct head_t {
     int images = 0;
@@ -120,7 +129,7 @@ struct callpar_t {
 };
 
 struct statement_t {
-    int id = KEY_EOF;
+    int id = key("eof");
     int position = 0;               // its offset in the file
     std::vector<std::string> texts; // its operands in order,
     int number = 0;                 // of which one at most is a number
@@ -136,7 +145,7 @@ public:
     command_reader(cstr path, const job_log &log);
 
     head_t read_head();
-    // KEY_EOF also at the end of a file without that word.
+    // key("eof") also at the end of a file without that word.
     statement_t next();
 
 private:

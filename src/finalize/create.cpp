@@ -66,51 +66,27 @@ bool came_with_copied_home(const finalize_ticket_t &ticket) {
     return !tvk_exists((other_home / fs::path(made_here.path()).lexically_relative(KTL_ENV->home)).string());
 }
 
-// Files, whatever leads there: those that exist by their numbers. The others by their names, however a disk
-// that ignores case spells them.
-class file_places {
-public:
-    explicit file_places(const std::vector<removal_list::file> &files) {
-        folder folder;
-        for (const removal_list::file &file : files)
-            places_.insert({folder.of(file.path), place_of(file.path, folder)});
-    }
+// The same whatever leads to a file or folder: its number. What is not there yet has a name in the folder
+// above, however a disk that ignores case spells it.
+std::string id_of(const fs::path &path) {
+    struct stat status {};
+    return tvk_stat(path.string(), status) == 0 || !path.has_relative_path()
+               ? std::to_string(status.st_dev) + ' ' + std::to_string(status.st_ino)
+               : id_of(path.parent_path()) + '/' + to_lower(path.filename().string());
+}
 
-    bool contains_any(const std::vector<removal_list::file> &files) const {
-        // The folder spares a look at every file of the other jobs.
-        return std::ranges::any_of(files, [&, folder = folder()](const removal_list::file &file) mutable {
-            return places_.contains(folder.of(file.path)) && places_.contains(place_of(file.path, folder));
-        });
-    }
+using file_ids = std::unordered_set<std::string>; // of files and their folders
 
-private:
-    struct folder { // of the last file
-        std::string path, place;
-
-        const std::string &of(const std::string &file) {
-            if (std::string next = tvk_split_path(file).value_or("."); next != path) {
-                path = std::move(next);
-                place = number_of(path);
-                if (place.empty())
-                    place = to_lower(finalize_real_folder(path));
-            }
-            return place;
-        }
-    };
-    static std::string number_of(const std::string &path) {
-        struct stat status {};
-        return tvk_stat(path, status) == 0
-                   ? std::to_string(status.st_dev) + ' ' + std::to_string(status.st_ino)
-                   : "";
-    }
-    static std::string place_of(const std::string &file, folder &folder) {
-        const std::string number = number_of(file);
-        return number.empty() ? folder.of(file) + '/' + to_lower(tvk_split_file_part(file).value_or(""))
-                              : number;
-    }
-
-    std::unordered_set<std::string> places_;
-};
+bool delivers_any(cstr capture_path, const file_ids &ids) {
+    fs::path folder;
+    bool is_known = false; // spares a look at every file of the other jobs
+    return std::ranges::any_of(read_removal_list(capture_path).files, [&](const removal_list::file &file) {
+        const fs::path path(file.path);
+        if (path.parent_path() != folder)
+            is_known = ids.contains(id_of(folder = path.parent_path()));
+        return is_known && ids.contains(id_of(path));
+    });
+}
 
 class builder {
 public:
@@ -119,7 +95,7 @@ public:
           ticket_(finalize_read_ticket(marker)),
           capture_(ticket_.capture_path),
           jobid_(jobid.str()),
-          place_(finalize_run_folder(jobid, ticket_)),
+          run_folder_(finalize_run_folder(jobid, ticket_)),
           stop_test_(stop_test),
           interrupt_(interrupt) {}
     int build();
@@ -154,6 +130,9 @@ private:
     void install(const std::string &head);
 
     void put(const std::string &text) { std::fputs(text.c_str(), body_.get()); }
+    void put_call(const std::string &made, const std::string &command) {
+        put(statement_line("call unicode 0 0", {made, command}));
+    }
     bool run(const char *title, cstr function);
     void run_if_defined(const char *title, cstr function);
     void index_pages();
@@ -165,7 +144,7 @@ private:
 
     ktl_cfg_t &marker_;
     finalize_ticket_t ticket_;
-    const std::string capture_, jobid_, place_; // the last is finalize_run_folder()
+    const std::string capture_, jobid_, run_folder_;
     const finalize_stop_test_t &stop_test_;
     const stop_flag *const interrupt_;
     job_log log_;
@@ -180,7 +159,7 @@ private:
     std::vector<std::string> batch_files_; // that the page script is to make
     answers answers_;
     removal_list outputs_; // and what earlier runs have made besides
-    std::shared_ptr<const file_places> own_places_;
+    std::shared_ptr<const file_ids> own_files_;
     std::set<std::string> silent_; // servers of other jobs
     bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false, has_ocr_ = false;
     int images_left_ = 0, images_processed_ = 0;
@@ -199,10 +178,10 @@ int builder::build() {
         return FINALIZE_ERR_NO_CAPTURES;
     if (came_with_copied_home(ticket_))
         return FINALIZE_ERR_OTHER_HOME;
-    if (cre_dir(nullptr, job_tmp_path()) != 0 || !log_.open(place_, "create.log", TVK_LOG_TIME))
+    if (cre_dir(nullptr, job_tmp_path()) != 0 || !log_.open(run_folder_, "create.log", TVK_LOG_TIME))
         return FINALIZE_ERR_OPEN_LOG;
-    std::string command_file = command_file_path(place_),
-                body_file = gen_path({place_, "finalize-cmd.job-tmp"});
+    std::string command_file = command_file_path(run_folder_),
+                body_file = gen_path({run_folder_, "finalize-cmd.job-tmp"});
     int result = FINALIZE_OK;
     try {
         check_ticket();
@@ -216,7 +195,7 @@ int builder::build() {
             log_.line("finalize job file check FAILED");
         tvk_unlink(command_file);
         // It would make the new file skip statements.
-        if (!remove_position_files(place_))
+        if (!remove_position_files(run_folder_))
             log_.fail(FINALIZE_ERR_OPEN_POS, "ERROR: Unable to remove the pos file");
         body_.reset(tvk_fopen(body_file, "w+b"));
         if (!body_)
@@ -391,7 +370,7 @@ void builder::check_pages() {
         auto check_image = [&](page_file kind) {
             if (std::string image = page_path(capture_, kind, id); !is_whole_scan(image))
                 log_.fail(FINALIZE_ERR_DAMAGED_IMAGE,
-                          "ERROR: The image of page %d is missing or damaged: >%s<", selection_.places[i],
+                          "ERROR: The image of page %d is missing or damaged: >%s<", selection_.numbers[i],
                           image.c_str());
         };
         if (entry.flag & IMG_FLAG_IMAGE)
@@ -622,16 +601,12 @@ void builder::make_ocr_copy(const std::string &id) {
         ocr_conversion(image, page_path(capture_, page_file::info, id));
     if (!conversion)
         return;
-    put(statement_line(
-        "call unicode 0 0",
-        {copy, format("convert -define filename:literal=true \"%s[0]\" %s -compress none \"tif:%s\"",
-                      image.c_str(), conversion->options.c_str(), copy.c_str())}));
+    put_call(copy, format("convert -define filename:literal=true \"%s[0]\" %s -compress none \"tif:%s\"",
+                          image.c_str(), conversion->options.c_str(), copy.c_str()));
     if (conversion->is_reduced) // the searchable PDF shows the page itself
-        put(statement_line(
-            "call unicode 0 0",
-            {copy + ".pdf", format("folpdf -images images -info info -capturepath \"%s\" -tmp-path \"%s\""
-                                   " -outfile \"%s.pdf\" \"%s\"",
-                                   capture_.c_str(), job_tmp_path().c_str(), copy.c_str(), id.c_str())}));
+        put_call(copy + ".pdf", format("folpdf -images images -info info -capturepath \"%s\" -tmp-path \"%s\""
+                                       " -outfile \"%s.pdf\" \"%s\"",
+                                       capture_.c_str(), job_tmp_path().c_str(), copy.c_str(), id.c_str()));
     script_.set("image_src_org", copy);
     if (conversion->dpi)
         script_.set("image_ppi", conversion->dpi); // which the script tells the program
@@ -641,13 +616,10 @@ void builder::make_ocr_copy(const std::string &id) {
 // page ready to be copied, and the tools find it as a TIFF file in the coding of the scan.
 void builder::make_pdf(const std::string &id) {
     const std::string tiff = script_.text("__vr_tmp_path__"), pdf = gen_path({job_tmp_path(), "special", id});
-    auto call = [&](const std::string &made, const std::string &command) {
-        put(statement_line("call unicode 0 0", {made, command}));
-    };
     auto quoted = [](const std::string &path) { return " \"" + path + "\" "; };
-    call(tiff, "convert" + quoted(script_.text("image_src")) + script_.text("__vr_recover_options__")
-                   + quoted("tif:" + tiff));
-    call(pdf, "folpdf -tmp-path" + quoted(job_tmp_path()) + "-outfile" + quoted(pdf) + quoted(tiff));
+    put_call(tiff, "convert" + quoted(script_.text("image_src")) + script_.text("__vr_recover_options__")
+                       + quoted("tif:" + tiff));
+    put_call(pdf, "folpdf -tmp-path" + quoted(job_tmp_path()) + "-outfile" + quoted(pdf) + quoted(tiff));
     script_.set("__vr_recover__", 0);
     script_.set("__vr_tmp_path__", pdf + ".old"); // which the script removes
     script_.set("image_src", pdf);
@@ -792,14 +764,16 @@ bool builder::ask_about(const finalize_ticket_t &job, F look) {
 // One that is paused or was overtaken may be yet to write the same files. One that is not built will look for
 // these.
 void builder::check_built_jobs() {
-    own_places_ = std::make_shared<const file_places>(outputs_.files);
+    file_ids own;
+    for (const removal_list::file &file : outputs_.files)
+        own.insert({id_of(file.path), id_of(fs::path(file.path).parent_path())});
+    own_files_ = std::make_shared<const file_ids>(std::move(own));
     for (finalize_marker marker : {finalize_marker::job, finalize_marker::paused})
         for (const std::string &jobid : finalize_marked_jobs(marker))
             if (const auto job = finalize_read_ticket(jobid, marker);
                 job && jobid != jobid_ && !job->only_deletes()
-                && ask_about(*job, [capture = job->capture_path, own = own_places_] {
-                       return is_complete(command_file_path(capture))
-                              && own->contains_any(read_removal_list(capture).files);
+                && ask_about(*job, [capture = job->capture_path, own = own_files_] {
+                       return is_complete(command_file_path(capture)) && delivers_any(capture, *own);
                    }))
                 log_.fail(FINALIZE_ERR_EARLIER_JOB, "ERROR: Job %s, which is not finished, writes to >%s<",
                           jobid.c_str(), job->image_path.c_str());
@@ -813,9 +787,9 @@ void builder::mark_replaced_jobs() {
     const std::string emptied = ticket_.del_dst_dir ? image_path_ : "";
     for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ready))
         if (const auto job = finalize_read_ticket(jobid, finalize_marker::ready);
-            job && ask_about(*job, [job, emptied, own = own_places_] {
+            job && ask_about(*job, [job, emptied, own = own_files_] {
                 return (!emptied.empty() && finalize_lies_in(job->image_path, emptied))
-                       || own->contains_any(read_removal_list(job->capture_path).files);
+                       || delivers_any(job->capture_path, *own);
             }))
             finalize_mark_modified(jobid);
 }
@@ -848,7 +822,7 @@ void builder::sync_script_files() {
 
 // The command file appears whole and on disk, or not at all.
 void builder::install(const std::string &head) {
-    std::string path = command_file_path(place_);
+    std::string path = command_file_path(run_folder_);
     atomic_file file(path);
     if (!file.stream())
         log_.fail(FINALIZE_ERR_OPEN_CMD_FILE, "ERROR((12.4): Unable to open ->%s<-", path.c_str());

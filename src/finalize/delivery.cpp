@@ -7,7 +7,6 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
-#include "base/text/tvk_text.h"
 #include "finalize/exec.h"
 #include "finalize/status.h"
 #include "image/whole_file.h"
@@ -23,7 +22,7 @@ namespace {
 namespace fs = std::filesystem;
 
 // ".NAME.old" beside the file. Of a name that is too long the end stays, in which the pages of a book differ.
-std::string aside_path(const std::string &file) {
+std::string old_path(const std::string &file) {
     constexpr std::size_t longest = NAME_MAX - std::string_view("..old").size();
     const std::size_t start = file.rfind('/') + 1; // npos + 1 is 0
     std::string name = file.substr(start);
@@ -87,7 +86,7 @@ void delivery::remove_broken_copies(const std::string &folder) const {
 
 void delivery::end_step(bool scripts_run) {
     for (const std::string &file : step_) {
-        remove_aside(file); // also that of another job, which would come back later
+        remove_old(file); // also that of another job, which would come back later
         const auto made = outputs_.find(file);
         if (struct stat status{}; made != outputs_.end() && tvk_stat(file, status) == 0) {
             made->second.is_there |= !scripts_run;
@@ -95,40 +94,40 @@ void delivery::end_step(bool scripts_run) {
         }
     }
     step_.clear();
-    aside_.clear();
+    kept_.clear();
 }
 
-void delivery::set_aside(const std::string &file) {
+void delivery::keep_old(const std::string &file) {
     if (contains(file) && answers_.must_be_new(file)) { // half of one that was its own
         tvk_unlink(file);
         return;
     }
     struct stat status {};
-    const std::string place = aside_path(file);
+    const std::string old = old_path(file);
     // One that waits there already is what a killed run has put there: in its place stands half a file.
-    if (::lstat(place.c_str(), &status) != 0) {
+    if (::lstat(old.c_str(), &status) != 0) {
         if (::lstat(file.c_str(), &status) != 0 || S_ISDIR(status.st_mode))
             return;
-        if (tvk_rename(file, place) != 0)
-            log_.fail(FINALIZE_ERR_MOVE, "ERROR: move file >%s<->%s<", file.c_str(), place.c_str());
+        if (tvk_rename(file, old) != 0)
+            log_.fail(FINALIZE_ERR_MOVE, "ERROR: move file >%s<->%s<", file.c_str(), old.c_str());
     }
-    aside_.push_back(file);
+    kept_.push_back(file);
 }
 
-void delivery::put_back(const std::string &file) {
+void delivery::restore_old(const std::string &file) {
     outputs_.erase(file); // what stands there is not this run's
     step_.erase(file);
-    if (std::erase(aside_, file) && tvk_rename(aside_path(file), file) != 0)
+    if (std::erase(kept_, file) && tvk_rename(old_path(file), file) != 0)
         log_.line("WARNING: move file back >%s<", file.c_str());
 }
 
-void delivery::put_all_back() {
-    for (const std::string &file : std::vector(aside_))
-        put_back(file);
+void delivery::restore_all() {
+    for (const std::string &file : std::vector(kept_))
+        restore_old(file);
 }
 
-void delivery::remove_aside(const std::string &file) {
-    tvk_unlink(aside_path(file));
+void delivery::remove_old(const std::string &file) {
+    tvk_unlink(old_path(file));
 }
 
 std::vector<std::string> delivery::files_there() const {
@@ -199,10 +198,10 @@ int delivery::name_leftovers(const files_by_number &outputs, const std::string &
 
 } // namespace ktl::finalize
 
-void finalize_put_back(cstr capture_path) {
+void finalize_restore_old_files(cstr capture_path) {
     for (const auto &file : ktl::finalize::read_removal_list(capture_path).files)
-        if (const std::string place = ktl::finalize::aside_path(file.path);
-            tvk_exists(place) && !ktl::finalize::is_written_by_other(file.path, capture_path)
-            && tvk_rename(place, file.path) != 0)
-            LogPrint(1, "finalize_put_back: ERROR move back >%s<\n", file.path.c_str());
+        if (const std::string old = ktl::finalize::old_path(file.path);
+            tvk_exists(old) && !ktl::finalize::is_written_by_other(file.path, capture_path)
+            && tvk_rename(old, file.path) != 0)
+            LogPrint(1, "finalize_restore_old_files: ERROR move back >%s<\n", file.path.c_str());
 }

@@ -44,10 +44,10 @@ public:
     void end_step(bool scripts_run);
 
     // Before an outside program makes a file. It may destroy the one that stands there, and then fail.
-    void set_aside(const std::string &file);
-    void put_back(const std::string &file);
-    void put_all_back();
-    static void remove_aside(const std::string &file);
+    void keep_old(const std::string &file);
+    void restore_old(const std::string &file);
+    void restore_all();
+    static void remove_old(const std::string &file);
 
     // The script of the last page may carry off all that are there before it.
     std::vector<std::string> files_there() const;
@@ -84,7 +84,7 @@ private:
     std::unordered_map<std::string, removal_list::file *> names_;
     std::map<std::string, output> outputs_; // that the run has come to
     std::set<std::string> step_;
-    std::vector<std::string> aside_; // those in whose place another stood
+    std::vector<std::string> kept_; // those in whose place another stood
 };
 
 } // namespace ktl::finalize

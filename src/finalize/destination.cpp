@@ -4,12 +4,10 @@
 #include "base/files/atomic_file.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
-#include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "finalize/job_script.h"
 #include "finalize/status.h"
-#include "job/job_files.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -31,25 +29,8 @@ std::vector<std::string> finalize_paths(cstr capture_path) {
 std::string destination_of(const finalize_ticket_t &ticket) {
     if (!ticket.image_path.empty())
         return ticket.image_path;
-    std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(ticket.capture_path);
-    std::optional<finalize_outputs_t> outputs =
-        job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt;
+    const std::optional<finalize_outputs_t> outputs = finalize_get_outputs(ticket.capture_path);
     return outputs ? outputs->image_path.value_or("") : "";
-}
-
-// Those that deliver something.
-std::vector<finalize_ticket_t> other_jobs(cstr own_jobid) {
-    std::vector<finalize_ticket_t> jobs;
-    for (finalize_marker marker : {finalize_marker::ticket, finalize_marker::job, finalize_marker::paused})
-        for (const std::string &jobid : finalize_marked_jobs(marker)) {
-            std::optional<finalize_ticket_t> job = finalize_read_ticket(jobid, marker);
-            if (!job || jobid == own_jobid.view() || job->only_deletes())
-                continue;
-            job->image_path = destination_of(*job);
-            if (!job->image_path.empty())
-                jobs.push_back(std::move(*job));
-        }
-    return jobs;
 }
 
 // The part of a path that no job has made up: a finalize path or, elsewhere, what is there already.
@@ -110,9 +91,16 @@ bool finalize_holds_all_books(cstr capture_path, cstr folder) {
 }
 
 std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid) {
-    std::vector<finalize_ticket_t> jobs = other_jobs(own_jobid);
-    std::erase_if(jobs,
-                  [&](const finalize_ticket_t &job) { return !finalize_lies_in(job.image_path, folder); });
+    std::vector<finalize_ticket_t> jobs;
+    for (finalize_marker marker : {finalize_marker::ticket, finalize_marker::job, finalize_marker::paused})
+        for (const std::string &jobid : finalize_marked_jobs(marker)) {
+            std::optional<finalize_ticket_t> job = finalize_read_ticket(jobid, marker);
+            if (!job || jobid == own_jobid.view() || job->only_deletes())
+                continue;
+            job->image_path = destination_of(*job);
+            if (!job->image_path.empty() && finalize_lies_in(job->image_path, folder))
+                jobs.push_back(std::move(*job));
+        }
     return jobs;
 }
 

@@ -13,7 +13,8 @@ bool finalize_lies_in(cstr folder, cstr outer);
 int finalize_check_finalize_path(cstr capture_path, cstr path);
 
 // The finalize path of a job, or that of the set-up: the folder under which the books of all jobs go. It is
-// the one of them in which the destination lies. A job that names a place of its own has the folder above it.
+// the one of them in which the destination lies. A job that names a folder of its own has the folder above
+// it.
 std::string finalize_path_above(cstr capture_path, cstr destination);
 // Whether a folder is such a finalize path or lies above one: whoever empties it takes the books of other
 // jobs.

@@ -28,8 +28,8 @@ namespace {
 
 // Whether the files that an earlier program has read and made are still the same when this one starts.
 bool keeps_files(const statement_t &statement) {
-    return statement.id == KEY_POSITION || statement.id == KEY_SINGLE || statement.id == KEY_MULTI
-           || (statement.id == KEY_CALL && statement.call.withext.empty());
+    return statement.id == key("position") || statement.id == key("single") || statement.id == key("multi")
+           || (statement.id == key("call") && statement.call.withext.empty());
 }
 
 // Names the start of a computer, and the sessions in which scripts have left something running since.
@@ -44,27 +44,24 @@ run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t
     : jobid_(jobid.str()),
       ticket_(ticket),
       capture_path_(ticket.capture_path),
-      place_(finalize_run_folder(jobid, ticket)),
+      run_folder_(finalize_run_folder(jobid, ticket)),
       owns_captures_(job_extent_of(jobid, capture_path_) != job_extent::file),
       resumes_(!ticket.image_folder.empty()),
       stop_test_(stop_test),
       interrupt_(interrupt),
       collect_errors_(finalize_prop.error_collection_mode),
-      progress_(jobid_, ticket, place_, log_),
+      progress_(jobid_, ticket, run_folder_, log_),
       delivery_(capture_path_, ticket, log_) {}
 
 int run::execute(int &outcome) {
-    log_.open(place_, "exec.log", TVK_LOG_TIME | TVK_LOG_HEADER);
+    log_.open(run_folder_, "exec.log", TVK_LOG_TIME | TVK_LOG_HEADER);
     int result = attempt([&] {
         lock_ = lock_job(capture_path_, log_);
         run_statements();
         fail_for_collected_errors();
         progress_.sync();
         check_queue();
-        if (!finalize_note_in_ticket(jobid_, [&](ktl_cfg_handle_t ticket) {
-                return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTCOME, outcome_);
-            }))
-            log_.line("WARNING: write finalize job file");
+        note(FINALIZE_KEY_OUTCOME, outcome_);
         finish_job_files();
         for (const char *passing : {"mpage", "plain", "recover", "special"}) // as large as the pages
             del_dir(gen_path({job_tmp_path(), passing}));
@@ -109,9 +106,9 @@ int run::attempt(const std::function<void()> &work) {
 }
 
 void run::break_off(int result) {
-    delivery_.put_all_back();
+    delivery_.restore_all();
     if (result != FINALIZE_PAUSED && result != FINALIZE_DESTROYED)
-        finalize_put_back(capture_path_); // also what an earlier run was killed at
+        finalize_restore_old_files(capture_path_); // also what an earlier run was killed at
     note_delivery(false);
     if (result == FINALIZE_STOPPED)
         finish_job_files();
@@ -120,7 +117,7 @@ void run::break_off(int result) {
 }
 
 void run::run_statements() {
-    command_reader reader(command_file_path(place_), log_);
+    command_reader reader(command_file_path(run_folder_), log_);
     head_ = reader.read_head();
     progress_.read();
     if (progress_.done() >= 0)
@@ -137,9 +134,9 @@ void run::run_statements() {
         statement_t statement = reader.next();
         cur_pos_ = statement.position;
         test_stop();
-        if (statement.id == KEY_EOF)
+        if (statement.id == key("eof"))
             return;
-        if (keeps_captures_ && statement.id != KEY_FINISH)
+        if (keeps_captures_ && statement.id != key("finish"))
             continue;
         check_destination();
         if (!keeps_files(statement))
@@ -151,59 +148,59 @@ void run::run_statements() {
 void run::run_statement(const statement_t &statement) {
     const std::vector<std::string> &texts = statement.texts;
     switch (statement.id) {
-    case KEY_START:
+    case key("start"):
         return start(texts[0]);
-    case KEY_ABORT_LOCK:
+    case key("abort_lock"):
         return abort_lock();
-    case KEY_FINISH:
+    case key("finish"):
         return finish();
-    case KEY_MOVE:
-    case KEY_COPY:
-    case KEY_MOVE_IMAGE:
-    case KEY_COPY_IMAGE:
-    case KEY_MOVE_FILE:
-    case KEY_MOVE_FILE_DST:
+    case key("move"):
+    case key("copy"):
+    case key("move_image"):
+    case key("copy_image"):
+    case key("move_file"):
+    case key("move_file_dst"):
         return transfer(statement);
-    case KEY_COPY_DIR:
+    case key("copy_dir"):
         return copy_folder(texts[0], texts[1]);
-    case KEY_CREATE_DIR:
+    case key("create_dir"):
         return create_dir(texts[0]);
-    case KEY_DELETE_DIR:
-    case KEY_DELETE_EMPTY_DIR:
-    case KEY_DELETE_DST_DIR:
-    case KEY_DELETE_FILE:
+    case key("delete_dir"):
+    case key("delete_empty_dir"):
+    case key("delete_dst_dir"):
+    case key("delete_file"):
         return remove(statement.id, texts[0]);
-    case KEY_DELETE_LIST:
+    case key("delete_list"):
         return remove(statement.id, texts[0].empty() ? "" : gen_path({capture_path_, texts[0]}));
-    case KEY_TEXT_FILE:
+    case key("text_file"):
         return text_file(texts[0], texts[1]);
-    case KEY_ECHO:
+    case key("echo"):
         return echo(texts[0], texts[1], statement.append);
-    case KEY_CALL:
-    case KEY_CALLPF:
-    case KEY_CALLEXT:
+    case key("call"):
+    case key("callpf"):
+    case key("callext"):
         return call(statement.call);
-    case KEY_FINALIZE_BATCH:
-    case KEY_FINALIZE_BATCH_CMD:
+    case key("finalize_batch"):
+    case key("finalize_batch_cmd"):
         return batch(statement);
-    case KEY_INFO:
+    case key("info"):
         log_.line("finalize_exec_info >%s<", texts[0].c_str());
         return save_pos();
-    case KEY_POSITION:
+    case key("position"):
         if (statement.number >= 0)
             image_pos_ = statement.number;
         return;
-    case KEY_SRCID:
+    case key("srcid"):
         return set_page(texts[0] == "null" ? "" : texts[0]);
-    case KEY_MOVE_LOG_FILES:
+    case key("move_log_files"):
         move_log_files_ = true;
         return;
-    case KEY_MOVE_LOG_FILES_TMP:
+    case key("move_log_files_tmp"):
         return move_logs_to_tmp();
-    case KEY_DELETED:
+    case key("deleted"):
         outcome_ = FINALIZE_DELETED;
         return;
-    case KEY_FINALIZED_DELETED:
+    case key("finalized_deleted"):
         outcome_ = FINALIZE_FINALIZED_DELETED;
         return;
     }
@@ -212,10 +209,10 @@ void run::run_statement(const statement_t &statement) {
 // Steps on the way, which later statements have moved or deleted: those need not be made again.
 void run::find_taken_files() {
     const job_log no_log;
-    command_reader reader(command_file_path(place_), no_log);
+    command_reader reader(command_file_path(run_folder_), no_log);
     reader.read_head();
-    for (statement_t done; (done = reader.next()).id != KEY_EOF && done.position <= progress_.done();)
-        for (int takes : {KEY_MOVE, KEY_MOVE_FILE, KEY_MOVE_FILE_DST, KEY_DELETE_FILE})
+    for (statement_t done; (done = reader.next()).id != key("eof") && done.position <= progress_.done();)
+        for (int takes : {key("move"), key("move_file"), key("move_file_dst"), key("delete_file")})
             if (done.id == takes)
                 taken_[source_of(done)] = done.position;
 }
@@ -252,7 +249,7 @@ bool run::skip_output(const char *operation, const std::string &file) {
         progress_.step_back(cur_pos_);
     if (!skip_recovered(operation, is_made))
         return false;
-    delivery::remove_aside(file); // the run was killed before it could
+    delivery::remove_old(file); // the run was killed before it could
     return true;
 }
 
@@ -275,13 +272,19 @@ void run::fail_for_collected_errors() {
         log_.fail(FINALIZE_ERR_COLLECTED, "finalize_exec: %d calls failed", errors_);
 }
 
+// For the operator: the run does not depend on it.
+void run::note(const char *key, int value) {
+    if (!finalize_note_in_ticket(jobid_, {{key, value}}))
+        log_.line("WARNING: write finalize job file");
+}
+
 void run::finish_job_files() {
-    std::string file = command_file_path(place_);
+    std::string file = command_file_path(run_folder_);
     log_.line("move finalize job file to log");
-    if (tvk_rename(file, command_file_path(gen_path({place_, "log"}))) != 0)
+    if (tvk_rename(file, command_file_path(gen_path({run_folder_, "log"}))) != 0)
         tvk_unlink(file);
     log_.line("unlink finalize job pos file");
-    remove_position_files(place_);
+    remove_position_files(run_folder_);
 }
 
 std::string run::job_tmp_path() const {
@@ -291,7 +294,7 @@ std::string run::job_tmp_path() const {
 // The logs outlive the job that the next statements delete.
 void run::move_logs_to_tmp() {
     move_log_files_tmp_ = true;
-    std::string from = gen_path({place_, "log"}), to = gen_path({job_tmp_path(), "log"});
+    std::string from = gen_path({run_folder_, "log"}), to = gen_path({job_tmp_path(), "log"});
     if (from == to)
         return;
     if (!tvk_exists(from) || !make_folder(to) || copy_dir(from, to, 0) != 0)
@@ -340,7 +343,6 @@ void run::start(cstr list) {
             last_page_ = page.slot;
     if (!change_list_flags(IMG_HEAD_FINALIZING, 0))
         log_.fail(FINALIZE_ERR_READ_LIST, "finalize_exec_start: ERROR(121) read file list head");
-    started_ = true;
     save_pos();
 }
 
@@ -439,9 +441,7 @@ bool run::uploads_later() const {
 // The point of no return: after it the job goes, with its command file, so the ticket has to remember this.
 void run::begin_deletion() {
     check_queue();
-    if (!ticket_.output_complete && !finalize_note_in_ticket(jobid_, [](ktl_cfg_handle_t ticket) {
-            return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_OUTPUT_COMPLETE, 1);
-        }))
+    if (!ticket_.output_complete && !finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_OUTPUT_COMPLETE, 1}}))
         log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
     deletes_ = true;
 }
@@ -464,11 +464,8 @@ void run::finish() {
         may_yet_fail |= !check_outputs(false);
     }
     // Whoever deletes the job himself has to know it. A part of the book is no reason to delete it.
-    if (may_yet_fail && !ticket_.takes_marked_pages()
-        && !finalize_note_in_ticket(jobid_, [](ktl_cfg_handle_t ticket) {
-               return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_UPLOADS, 1);
-           }))
-        log_.line("WARNING: write finalize job file");
+    if (may_yet_fail && !ticket_.takes_marked_pages())
+        note(FINALIZE_KEY_UPLOADS, 1);
     if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
         log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");
     list_.reset();

@@ -24,14 +24,15 @@ extern finalize_prop_t finalize_prop;
 // ends an outside program or a long copy. After every end but success and FINALIZE_STOPPED the next run
 // resumes, also after a kill, a power cut or on another machine. A deletion that has begun is no longer
 // stopped. FINALIZE_DESTROYED that nobody asked for means that another workstation has taken the queue over.
-// Whatever a run has made is on disk before it deletes a folder or succeeds, and the captures go only when
-// every output is still there. Only the first run of a job makes its destination, and none the finalize path
-// above it.
+// Whatever a run has made is on disk before it deletes a folder or succeeds. A job that was to be deleted
+// ends as ready, with its captures, when an output has gone or may yet fail. Only the first run of a job
+// makes its destination, and none the finalize path above it.
 [[nodiscard]] int finalize_exec_job_file(cstr jobid, int &outcome, const finalize_stop_test_t &stop_test = {},
                                          const ktl::stop_flag *interrupt = nullptr);
 
-// Gives the destination back what a run has set aside that was killed, for a job that is not resumed.
-void finalize_put_back(cstr capture_path);
+// Gives the destination back the old files that a killed run was about to replace. For a job that is not
+// resumed.
+void finalize_restore_old_files(cstr capture_path);
 
 // The outcome of a run that came to its end just before its program was killed: such a job is still in the
 // queue, but has nothing left to resume and must not be built again. 0 for every other job.

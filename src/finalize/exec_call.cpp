@@ -17,11 +17,9 @@
 #include "img-name/page_path.h"
 
 #include <algorithm>
-#include <clocale>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
-#include <langinfo.h>
 #include <sstream>
 
 namespace ktl::finalize {
@@ -34,15 +32,6 @@ constexpr const char *bash = "/bin/bash";
 
 bool diagnostics_on() {
     return global_prop.tvk_mode & 0x800;
-}
-
-bool environment_is_utf8() {
-    locale_t locale = ::newlocale(LC_ALL_MASK, "", nullptr);
-    if (!locale)
-        return false;
-    bool utf8 = std::strcmp(::nl_langinfo_l(CODESET, locale), "UTF-8") == 0;
-    ::freelocale(locale);
-    return utf8;
 }
 
 bool is_ocr_program(cstr program) {
@@ -80,8 +69,8 @@ std::vector<std::string> variables_for(cstr program) {
     // Its threads wait for each other in a loop, which takes many times as long on a busy machine.
     if (is_ocr_program(program) && !std::getenv("OMP_THREAD_LIMIT"))
         return {"OMP_THREAD_LIMIT=1"};
-    // In any other locale it does not find files with letters beyond ASCII.
-    if (name.starts_with("pdftk") && !environment_is_utf8())
+    // Without UTF-8 it does not find files with letters beyond ASCII.
+    if (name.starts_with("pdftk"))
         return {"LC_ALL=C.UTF-8"};
     return {};
 }
@@ -101,7 +90,7 @@ void run::call(callpar_t call) {
         if (skip_output("move", call.dstfile))
             return;
         check_queue();
-        delivery_.set_aside(call.dstfile);
+        delivery_.keep_old(call.dstfile);
         has_begun = true;
         if (call.prg.empty())
             log_.fail(FINALIZE_ERR_MISSING_PARAMETER, "ERROR(155): prg null ptr");
@@ -119,7 +108,7 @@ void run::call(callpar_t call) {
     if (result != FINALIZE_OK) {
         if (has_begun && finalize_queue_is_own()) { // else what stands there may be all that is left
             tvk_unlink(call.dstfile);
-            delivery_.put_back(call.dstfile);
+            delivery_.restore_old(call.dstfile);
         }
         end_if_interrupted();
         check_destination();
@@ -349,7 +338,7 @@ void run::batch(const statement_t &statement) {
 
     if (!is_made) {
         check_queue();
-        delivery_.set_aside(dst);
+        delivery_.keep_old(dst);
     }
     const bool is_last = statement.number == last_page_;
     const std::vector<std::string> others = is_last ? delivery_.files_there() : std::vector<std::string>();
@@ -379,7 +368,7 @@ void run::batch(const statement_t &statement) {
         throw failure{result};
     delivery_.allow_to_miss(others, scripts_run());
     if (!is_made && !tvk_exists(dst)) // the script makes other files
-        delivery_.put_back(dst);
+        delivery_.restore_old(dst);
     log_.line("finalize_exec_batch execute returns (%d) >%s<", result, script.c_str());
     save_pos();
     log_.line("finalize_exec_batch ready >%s<->%s<", src.c_str(), dst.c_str());

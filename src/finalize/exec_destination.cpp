@@ -1,30 +1,11 @@
 // Whether what a run has written is still there: disks are unplugged, shares go away, and people tidy up.
-#include "base/core/ascii.h"
-#include "base/files/atomic_file.h"
-#include "base/files/copy.h"
-#include "base/files/dir.h"
 #include "base/files/misc_io.h"
-#include "base/files/path.h"
-#include "finalize/destination.h"
 #include "finalize/finalize_path.h"
 #include "finalize/run.h"
-#include "image/whole_file.h"
 
-#include <algorithm>
 #include <fcntl.h>
-#include <filesystem>
 
 namespace ktl::finalize {
-
-namespace {
-
-namespace fs = std::filesystem;
-
-bool is_same(const struct stat &a, const struct stat &b) {
-    return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
-}
-
-} // namespace
 
 // Only a first run makes the folder, and never the finalize path above it: that of a share which is not
 // mounted would come to lie on the local disk.
@@ -51,7 +32,7 @@ void run::open_destination() {
 
 // The texts and the trace log may have a server of their own.
 void run::check_places() const {
-    if (const std::string missing = finalize_missing_place(capture_path_, places_); !missing.empty())
+    if (const std::string missing = finalize_missing_folder(capture_path_, places_); !missing.empty())
         log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", missing.c_str());
 }
 
@@ -60,7 +41,7 @@ void run::check_destination() const {
     }, found{};
     if (destination_
         && (::fstat(destination_.get(), &opened) != 0 || tvk_stat(*head_.image_path, found) != 0
-            || !is_same(opened, found)))
+            || opened.st_dev != found.st_dev || opened.st_ino != found.st_ino))
         log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: the folder of the outputs has gone >%s<",
                   head_.image_path->c_str());
 }
@@ -89,11 +70,8 @@ bool run::check_outputs(bool captures_go) {
     const bool is_complete = errors_ == 0 && (found.is_complete || has_batch);
     note_delivery(is_complete);
     if (is_complete && !ticket_.merge && !ticket_.takes_marked_pages())
-        if (const int count = delivery_.name_leftovers(found.files, *head_.image_path, output_folders_);
-            count && !finalize_note_in_ticket(jobid_, [&](ktl_cfg_handle_t ticket) {
-                return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_LEFTOVERS, count);
-            }))
-            log_.line("WARNING: write finalize job file");
+        if (const int count = delivery_.name_leftovers(found.files, *head_.image_path, output_folders_))
+            note(FINALIZE_KEY_LEFTOVERS, count);
     delivery_.close();
     destination_.reset();
     return !found.has_lost;

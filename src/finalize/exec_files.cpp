@@ -1,11 +1,9 @@
 // The statements that move, copy, write and delete files.
 #include "base/core/host.h"
 #include "base/files/copy.h"
-#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/own_mode.h"
 #include "base/files/path.h"
-#include "base/text/tvk_text.h"
 #include "common/copy_dir.h"
 #include "finalize/destination.h"
 #include "finalize/finalize_path.h"
@@ -28,9 +26,9 @@ constexpr struct transfer_kind {
     const char *operation;
     int folder_error, error;
 } transfer_kinds[] = {
-    {KEY_COPY, true, "move", 66, 67},        {KEY_MOVE, false, "move", 66, 69},
-    {KEY_COPY_IMAGE, true, "image", 87, 88}, {KEY_MOVE_IMAGE, false, "image", 87, 90},
-    {KEY_MOVE_FILE, false, "file", 78, 81},  {KEY_MOVE_FILE_DST, false, "file_dst", 72, 75},
+    {key("copy"), true, "move", 66, 67},        {key("move"), false, "move", 66, 69},
+    {key("copy_image"), true, "image", 87, 88}, {key("move_image"), false, "image", 87, 90},
+    {key("move_file"), false, "file", 78, 81},  {key("move_file_dst"), false, "file_dst", 72, 75},
 };
 
 constexpr struct removal_kind {
@@ -39,13 +37,13 @@ constexpr struct removal_kind {
     int result;
     int (*remove)(cstr path);
 } removal_kinds[] = {
-    {KEY_DELETE_DIR, "delete_dir", "ERROR(117): delete dir", FINALIZE_ERR_DELETE_DIR, del_dir},
-    {KEY_DELETE_EMPTY_DIR, "delete_empty_dir", "ERROR(117): delete empty_dir", FINALIZE_ERR_DELETE_DIR,
+    {key("delete_dir"), "delete_dir", "ERROR(117): delete dir", FINALIZE_ERR_DELETE_DIR, del_dir},
+    {key("delete_empty_dir"), "delete_empty_dir", "ERROR(117): delete empty_dir", FINALIZE_ERR_DELETE_DIR,
      del_dir_empty},
-    {KEY_DELETE_DST_DIR, "delete_dst_dir", "ERROR(116): delete dst dir", FINALIZE_ERR_DELETE_DIR,
+    {key("delete_dst_dir"), "delete_dst_dir", "ERROR(116): delete dst dir", FINALIZE_ERR_DELETE_DIR,
      [](cstr path) { return del_dir_ext(path, DEL_DIR_WARN); }},
-    {KEY_DELETE_LIST, "delete_list", "ERROR(113): unlink list", FINALIZE_ERR_UNLINK, file_list_unlink},
-    {KEY_DELETE_FILE, "delete_file", "ERROR(114): unlink file", FINALIZE_ERR_UNLINK, file_list_unlink},
+    {key("delete_list"), "delete_list", "ERROR(113): unlink list", FINALIZE_ERR_UNLINK, file_list_unlink},
+    {key("delete_file"), "delete_file", "ERROR(114): unlink file", FINALIZE_ERR_UNLINK, file_list_unlink},
 };
 
 std::string folder_of(const std::string &file) {
@@ -87,12 +85,12 @@ bool run::make_folder_for(const std::string &file) {
 std::string run::source_of(const statement_t &statement) {
     const std::string &name = statement.texts[0];
     switch (statement.id) {
-    case KEY_COPY_IMAGE:
-    case KEY_MOVE_IMAGE:
+    case key("copy_image"):
+    case key("move_image"):
         return gen_path({capture_path_, name, image_in_slot(statement.number, 84)});
-    case KEY_MOVE_FILE:
+    case key("move_file"):
         return gen_path({capture_path_, name});
-    case KEY_MOVE_FILE_DST:
+    case key("move_file_dst"):
         return gen_path({head_.image_path, name});
     }
     return name;
@@ -101,7 +99,7 @@ std::string run::source_of(const statement_t &statement) {
 void run::transfer(const statement_t &statement) {
     const transfer_kind &kind = *std::ranges::find(transfer_kinds, statement.id, &transfer_kind::id);
     std::string src = source_of(statement), dst = statement.texts[1];
-    if (kind.id != KEY_COPY && kind.id != KEY_MOVE)
+    if (kind.id != key("copy") && kind.id != key("move"))
         dst = gen_path({head_.image_path, dst});
     const char *verb = kind.copies ? "copy" : "move";
     log_.line("finalize_exec_%s %s >%s<->%s<", kind.operation, verb, src.c_str(), dst.c_str());
@@ -151,8 +149,8 @@ void run::remove(int keyword, const std::string &path) {
     // These clear the way for the outputs; repeated, they would take what has been made since.
     bool clears_the_way =
         !deletes_
-        && (keyword == KEY_DELETE_DST_DIR
-            || ((keyword == KEY_DELETE_FILE || keyword == KEY_DELETE_EMPTY_DIR) && !started_));
+        && (keyword == key("delete_dst_dir")
+            || ((keyword == key("delete_file") || keyword == key("delete_empty_dir")) && !list_));
     bool is_there = tvk_exists(path);
     if (skip_recovered(kind.operation, !is_there) || (clears_the_way && cur_pos_ <= progress_.reached()))
         return;
@@ -160,11 +158,11 @@ void run::remove(int keyword, const std::string &path) {
         log_.line("finalize_exec_%s WARNING no file", kind.operation);
     if (clears_the_way) {
         check_queue();
-        if (keyword == KEY_DELETE_DST_DIR)
+        if (keyword == key("delete_dst_dir"))
             delivery_.answered().check_folder(log_);
         has_cleared_ = true;
     }
-    if (is_there && keyword == KEY_DELETE_DIR) {
+    if (is_there && keyword == key("delete_dir")) {
         if (!owns_captures_ && finalize_lies_in(path, capture_path_))
             return log_.line("INFO: the folder is not named after the job, and stays");
         progress_.sync();
@@ -201,7 +199,7 @@ std::size_t run::begin_append(std::string_view text, const std::string &path) {
     struct note {
         std::int64_t position, file_size;
     };
-    const std::string notes_path = append_note_path(place_);
+    const std::string notes_path = append_note_path(run_folder_);
     unique_fd notes(tvk_open(notes_path, O_RDWR | O_CREAT, own_file_mode()));
     if (!notes && errno == ENOENT) // the job has deleted its own folder
         return 0;

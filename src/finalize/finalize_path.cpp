@@ -7,7 +7,6 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
-#include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "finalize/destination.h"
 #include "finalize/job_script.h"
@@ -57,19 +56,17 @@ bool is_mount_point(const std::string &folder) {
 
 // Of a folder as finalize_real_folder() gives it.
 std::string mount_point_of(const std::string &folder) {
-    fs::path place = fs::path(folder).parent_path();
-    while (place.has_relative_path() && !is_mount_point(place.string()))
-        place = place.parent_path();
-    return (place / "").string();
+    fs::path above = fs::path(folder).parent_path();
+    while (above.has_relative_path() && !is_mount_point(above.string()))
+        above = above.parent_path();
+    return (above / "").string();
 }
 
 } // namespace
 
 std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket) {
-    const std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(ticket.capture_path);
     const finalize_outputs_t outputs =
-        (job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt)
-            .value_or(finalize_outputs_t());
+        finalize_get_outputs(ticket.capture_path).value_or(finalize_outputs_t());
     // The builder notes the first, in whose name there may be a date.
     std::vector<std::string> folders{ticket.image_path.empty() ? outputs.image_path.value_or("")
                                                                : ticket.image_path,
@@ -86,7 +83,7 @@ std::string finalize_missing_mount(cstr folder) {
     return "";
 }
 
-std::string finalize_missing_place(cstr capture_path, const std::vector<std::string> &folders) {
+std::string finalize_missing_folder(cstr capture_path, const std::vector<std::string> &folders) {
     std::vector<std::string> paths;
     for (const std::string &folder : folders) {
         auto holds_folder = [&](const std::string &path) { return finalize_lies_in(folder, path); };
@@ -139,5 +136,5 @@ std::string finalize_missing_path(cstr jobid) {
         return ticket->capture_path;
     return ticket->delete_job == FINALIZE_ONLY_DELETE
                ? ""
-               : finalize_missing_place(ticket->capture_path, finalize_output_folders(*ticket));
+               : finalize_missing_folder(ticket->capture_path, finalize_output_folders(*ticket));
 }

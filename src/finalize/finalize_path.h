@@ -1,8 +1,8 @@
-// Whether the places to which a job delivers are there.
+// Whether the folders to which a job delivers are there.
 //
 // Where a disk or share is mounted there is a folder also while it is off. A book that went there would be
 // hidden once it is back. So the home notes, for each host, the mount points on which jobs have delivered:
-// while this host finds no mount there, the place is missing.
+// while this host finds no mount there, the folder is missing.
 #pragma once
 
 #include "finalize/ticket.h"
@@ -10,9 +10,9 @@
 // The folders of a job's images, its texts and its trace log, as far as it has them.
 std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket);
 
-// The first place that is missing for these folders of one job: the finalize path above one of them, or what
-// was mounted there. Empty when all are there, and then their mounts are noted.
-std::string finalize_missing_place(cstr capture_path, const std::vector<std::string> &folders);
+// What is missing for these folders of one job: the finalize path above one of them, or a mount point on the
+// way there. Empty when all are there, and then their mounts are noted.
+std::string finalize_missing_folder(cstr capture_path, const std::vector<std::string> &folders);
 // The mount that is missing for a folder, which must then not be made. Empty for none.
 std::string finalize_missing_mount(cstr folder);
 // The operator wants to deliver into that folder although nothing is mounted there any more.
@@ -22,6 +22,6 @@ void finalize_forget_mounts(cstr folder);
 // above them, since another account may run the queue. 0 or a code of cre_dir().
 [[nodiscard]] int finalize_make_folder(cstr folder);
 
-// What a queued job needs and cannot find: its captures, a place as above or the home. Else empty, also for
+// What a queued job needs and cannot find: its captures, a folder as above or the home. Else empty, also for
 // a job whose deletion has begun.
 std::string finalize_missing_path(cstr jobid);

@@ -10,7 +10,7 @@
 
 struct finalize_row_t {
     std::string jobid;
-    int rank = 0; // its place in the queue, from 1; 0 when it has ended
+    int rank = 0; // in the queue, from 1; 0 when it has ended
     int status = FINALIZE_WAIT;
     int action = 0; // the worker's last phase, as its report code
     int create_time = 0;

@@ -2,6 +2,7 @@
 
 #include "base/core/flags.h"
 #include "base/files/path.h"
+#include "cfg/ktl_cfg_tools.h"
 #include "finalize/job_log.h"
 #include "finalize/status.h"
 
@@ -34,9 +35,10 @@ void job_script::check_stop() const {
 
 } // namespace ktl::finalize
 
-std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path, cstr job_files_path) {
+std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path) {
+    const std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(capture_path);
     ktl::finalize::job_script script;
-    if (!script.load(gen_path({job_files_path, "num-script"}), nullptr, capture_path, nullptr))
+    if (!job_files || !script.load(gen_path({*job_files, "num-script"}), nullptr, capture_path, nullptr))
         return std::nullopt;
     finalize_outputs_t outputs{.has_formats = script.has_formats(),
                                .has_texts = script.number("__var_text_file_on__")

@@ -48,5 +48,5 @@ struct finalize_outputs_t {
     std::string trace_path, trace_file;
 };
 
-// None when the job's script does not compile.
-std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path, cstr job_files_path);
+// None when the job has no script that compiles.
+std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path);

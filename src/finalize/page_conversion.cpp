@@ -162,10 +162,6 @@ std::optional<std::string> ocr_options(cstr image) {
     return std::nullopt;
 }
 
-bool is_grey_tiff(cstr image) {
-    return stored_page(image).samples == 1;
-}
-
 constexpr int usual_dpi = 300;
 
 // At which the OCR program still takes a page of so many inches.
@@ -212,11 +208,11 @@ std::optional<ocr_conversion_t> ocr_conversion(cstr image, cstr info_file) {
     int width = 0, height = 0;
     const bool is_known = dpi.x > 0 && dpi.y > 0;
     const int across = is_known ? dpi.x : usual_dpi, down = is_known ? dpi.y : usual_dpi;
-    if (!tvk_img_check_get_wh(image, width, height))
-        return options ? std::optional(ocr_conversion_t{*options}) : std::nullopt;
+    const bool has_size = tvk_img_check_get_wh(image, width, height);
     const int finer = std::max(across, down);
-    const double most = most_ocr_dpi(double(width) / across, double(height) / down, !is_grey_tiff(image));
-    if (across == down && finer <= most)
+    const double most =
+        most_ocr_dpi(double(width) / across, double(height) / down, stored_page(image).samples != 1);
+    if (!has_size || (across == down && finer <= most))
         return options ? std::optional(ocr_conversion_t{*options}) : std::nullopt;
     const int dots = finer <= most ? finer : std::max(int(most), 1);
     auto scaled = [dots](int side, int own) { return std::max(int(std::int64_t(side) * dots / own), 1); };

@@ -21,7 +21,7 @@ constexpr std::chrono::minutes between_syncs{5};
 } // namespace
 
 void progress::read() {
-    unique_fd file(tvk_open(position_file_path(place_), O_RDONLY));
+    unique_fd file(tvk_open(position_file_path(run_folder_), O_RDONLY));
     std::int32_t position = -1;
     if (!file)
         log_.line("finalize_exec_read_pos: no pos file");
@@ -42,7 +42,7 @@ void progress::read() {
 void progress::note(int position) {
     if (position == noted_)
         return;
-    unique_fd file(tvk_open(position_file_path(place_), O_RDWR | O_CREAT, own_file_mode()));
+    unique_fd file(tvk_open(position_file_path(run_folder_), O_RDWR | O_CREAT, own_file_mode()));
     if (!file && errno == ENOENT) // the job has deleted its own folder
         return;
     if (!file)
@@ -70,16 +70,12 @@ void progress::make_safe(int position) {
 
 void progress::end_in_order(int position) {
     make_safe(position);
-    if (writes_ && noted_ == safe_ && !finalize_note_in_ticket(jobid_, [](ktl_cfg_handle_t ticket) {
-            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_MACHINE, "");
-        }))
+    if (writes_ && noted_ == safe_ && !finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_MACHINE, ""}}))
         log_.line("WARNING: write finalize job file");
 }
 
 bool progress::note_safe(int position) {
-    const bool is_noted = finalize_note_in_ticket(jobid_, [&](ktl_cfg_handle_t ticket) {
-        return ktl_cfg_id_set_int(ticket, FINALIZE_KEY_SAFE_POSITION, position);
-    });
+    const bool is_noted = finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_SAFE_POSITION, position}});
     if (is_noted)
         safe_ = position;
     return is_noted;
@@ -96,11 +92,9 @@ void progress::begin_outputs(int position, bool has_cleared, const std::string &
     machine_ = machine;
     safe_ = std::max(done_, position - 1);
     note(safe_); // first, since it would count for work of another machine
-    if (!finalize_note_in_ticket(jobid_, [&](ktl_cfg_handle_t ticket) {
-            return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_IMAGE_FOLDER, image_folder)
-                   + ktl_cfg_id_set_str(ticket, FINALIZE_KEY_MACHINE, machine)
-                   + ktl_cfg_id_set_int(ticket, FINALIZE_KEY_SAFE_POSITION, safe_);
-        }))
+    if (!finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_IMAGE_FOLDER, image_folder},
+                                          {FINALIZE_KEY_MACHINE, machine},
+                                          {FINALIZE_KEY_SAFE_POSITION, safe_}}))
         log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
 }
 

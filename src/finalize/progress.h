@@ -2,7 +2,7 @@
 //
 // The position file tells how far a run came. That holds while the same machine has not been started anew,
 // since only the program ended then. After a power cut, or on another workstation, all outputs since the safe
-// position are made again. Times and sizes never tell whether an output is whole.
+// position are made again, since neither times nor sizes tell which of them are whole.
 #pragma once
 
 #include "base/core/file_io.h"
@@ -17,10 +17,9 @@ namespace ktl::finalize {
 // Positions are those of statements. Every step throws a failure when it cannot be done.
 class progress {
 public:
-    // `place` is finalize_run_folder().
-    progress(std::string jobid, const finalize_ticket_t &ticket, std::string place, const job_log &log)
+    progress(std::string jobid, const finalize_ticket_t &ticket, std::string run_folder, const job_log &log)
         : jobid_(std::move(jobid)),
-          place_(std::move(place)),
+          run_folder_(std::move(run_folder)),
           log_(log),
           safe_(ticket.safe_position),
           machine_(ticket.machine) {}
@@ -50,7 +49,7 @@ private:
     void make_safe(int position);
     [[nodiscard]] bool note_safe(int position);
 
-    const std::string jobid_, place_;
+    const std::string jobid_, run_folder_;
     const job_log &log_;
     int safe_; // what was made up to there outlasts a power cut
     std::string machine_;

@@ -39,15 +39,15 @@ std::string trash_path() {
 // A book leaves tens of thousands of files, too many to wait for; and a new run of the job may want the name
 // of their folder at once.
 bool move_to_trash(const std::string &folder) {
-    std::string place = gen_path({trash_path(), "XXXXXX"});
-    return cre_dir(nullptr, trash_path()) == 0 && ::mkdtemp(place.data()) && tvk_rename(folder, place) == 0;
+    std::string moved = gen_path({trash_path(), "XXXXXX"});
+    return cre_dir(nullptr, trash_path()) == 0 && ::mkdtemp(moved.data()) && tvk_rename(folder, moved) == 0;
 }
 
 // Of jobs that are given up: their last run may have been killed. The server may not answer.
-void put_back(std::vector<std::string> captures) {
+void give_up(std::vector<std::string> captures) {
     ktl::run_aside([captures = std::move(captures)] {
         for (const std::string &capture : captures)
-            finalize_put_back(capture);
+            finalize_restore_old_files(capture);
     });
 }
 
@@ -169,7 +169,7 @@ void finalize_queue::load() {
         observer_.row_changed(row);
     }
     if (!given_up.empty())
-        put_back(std::move(given_up));
+        give_up(std::move(given_up));
     for (auto [marker, status] : marker_states)
         if (marker != modified) // the operator is done with those
             for (const std::string &jobid : finalize_marked_jobs(marker))
@@ -360,7 +360,7 @@ bool finalize_queue::abort_job(cstr jobid) {
         worker_->stop(FINALIZE_THREAD_STOP);
     } else {
         finalize_marker_remove(jobid, {ticket, job});
-        put_back({row->capture_path});
+        give_up({row->capture_path});
     }
     remove_old_markers(jobid);
     set_status(*row, FINALIZE_ABORTED);
@@ -392,7 +392,7 @@ void finalize_queue::clear_list() {
 
 void finalize_queue::discard(const std::string &jobid) {
     if (const finalize_row_t &row = *find(jobid); !(row.status & FINALIZE_ENDED_WELL))
-        put_back({row.capture_path}); // again: the server may have been off when it ended
+        give_up({row.capture_path}); // again: the server may have been off when it ended
     finalize_marker_remove(jobid, {job});
     remove_old_markers(jobid);
     if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid});

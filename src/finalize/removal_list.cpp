@@ -45,13 +45,13 @@ removal_list read_removal_list(cstr capture_path) {
     try {
         const job_log no_log;
         command_reader reader(removal_list_path(capture_path), no_log);
-        for (statement_t statement; (statement = reader.next()).id != KEY_EOF;) {
+        for (statement_t statement; (statement = reader.next()).id != key("eof");) {
             std::vector<removal_list::file> &files = list.folders.empty() ? list.files : list.leftovers;
-            if (statement.id == KEY_DELETE_FILE)
+            if (statement.id == key("delete_file"))
                 files.push_back({statement.texts[0], ""});
-            else if (statement.id == KEY_INFO && !files.empty())
+            else if (statement.id == key("info") && !files.empty())
                 files.back().stamp = statement.texts[0];
-            else if (statement.id == KEY_DELETE_EMPTY_DIR)
+            else if (statement.id == key("delete_empty_dir"))
                 list.folders.push_back(statement.texts[0]);
         }
     } catch (const failure &) {

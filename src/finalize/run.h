@@ -41,6 +41,7 @@ private:
     void test_stop();
     void end_if_interrupted();
     void fail_for_collected_errors();
+    void note(const char *key, int value);
     void finish_job_files();
     void move_logs_to_tmp();
     void move_capture_to(const std::string &folder);
@@ -94,9 +95,9 @@ private:
 
     const std::string jobid_;
     finalize_ticket_t ticket_;
-    const std::string capture_path_, place_; // the second is finalize_run_folder()
-    const bool owns_captures_;               // else they are not deleted, whatever a statement says
-    const bool resumes_;                     // an earlier run has begun to write
+    const std::string capture_path_, run_folder_;
+    const bool owns_captures_; // else they are not deleted, whatever a statement says
+    const bool resumes_;       // an earlier run has begun to write
     const finalize_stop_test_t &stop_test_;
     const stop_flag *interrupt_;
     const bool collect_errors_;
@@ -110,11 +111,10 @@ private:
     int cur_pos_ = 0;                  // of the statement at hand
     std::map<std::string, int> taken_; // files that statements of an earlier run moved or deleted, and where
     bool has_cleared_ = false;         // the way for the outputs
-    bool started_ = false;
-    bool deletes_ = false;        // the job; from then on it goes to its end
-    bool keeps_captures_ = false; // although the job was to be deleted
+    bool deletes_ = false;             // the job; from then on it goes to its end
+    bool keeps_captures_ = false;      // although the job was to be deleted
     int image_pos_ = 0;
-    int last_page_ = 0;             // its place in the list
+    int last_page_ = 0;             // its slot in the list
     std::string srcid_;             // the page that the statements are about
     std::list<work_folder> lent_;   // copies of that page
     std::vector<int> left_running_; // sessions in which scripts have left something running

@@ -70,8 +70,8 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
         log.fail(FINALIZE_ERR_OPEN_LIST, "ERROR(15): Unable to open ->%s<-", path.c_str());
     bool by_mark = selection == FINALIZE_MARKED_IMAGES || selection == FINALIZE_MARKED_IMAGES_NORMAL;
     file_list_begin(*selected.list);
-    for (int place = 0; auto [slot, entry] : *pages) {
-        place++;
+    for (int number = 0; auto [slot, entry] : *pages) {
+        number++;
         bool wanted = by_mark
                           ? entry.uflags & IMG_UFLAG_MARKED
                           : selection != FINALIZE_WITHOUT_PLACEHOLDER || !(entry.flag & IMG_FLAG_PLACEHOLDER);
@@ -82,7 +82,7 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
         if (by_mark)
             entry.uflags &= ~IMG_UFLAG_MARKED;
         selected.images += wanted;
-        selected.places.push_back(place);
+        selected.numbers.push_back(number);
         selected.pages.push_back({img_list_add(*selected.list, entry), entry});
         if (selected.pages.back().slot <= 0)
             log.fail(FINALIZE_ERR_APPEND_LIST, "ERROR: Unable to append to ->%s<-", path.c_str());

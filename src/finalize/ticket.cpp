@@ -188,9 +188,16 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .uploads = number(FINALIZE_KEY_UPLOADS)};
 }
 
-bool finalize_note_in_ticket(cstr jobid, const std::function<int(ktl_cfg_handle_t)> &set) {
+bool finalize_note_in_ticket(cstr jobid, finalize_notes_t notes) {
     std::shared_ptr<ktl_cfg_t> marker = ktl_cfg_open(finalize_marker_path(jobid, job), 0);
-    return marker && set(&marker->item) == 0 && ktl_cfg_write(marker.get()) == 0;
+    if (!marker)
+        return false;
+    for (const auto &[key, value] : notes) {
+        const bool is_text = std::holds_alternative<std::string>(value);
+        if (ktl_cfg_id_set(&marker->item, key, is_text ? KTL_CFG_TYP_STRING : KTL_CFG_TYP_INT, value) != 0)
+            return false;
+    }
+    return ktl_cfg_write(marker.get()) == 0;
 }
 
 std::optional<finalize_ticket_t> finalize_read_ticket(cstr jobid, finalize_marker marker) {

@@ -7,7 +7,6 @@
 #include "base/core/cstr.h"
 #include "cfg/ktl_cfg.h"
 
-#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -125,7 +124,8 @@ int finalize_active(cstr jobid);
 // What a marker holds; missing keys are empty or 0.
 finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker);
 // Changes that of a job in the queue.
-[[nodiscard]] bool finalize_note_in_ticket(cstr jobid, const std::function<int(ktl_cfg_handle_t)> &set);
+using finalize_notes_t = std::initializer_list<std::pair<const char *, ktl_cfg_value_t>>;
+[[nodiscard]] bool finalize_note_in_ticket(cstr jobid, finalize_notes_t numbers_and_texts);
 // None when the file is missing or damaged.
 std::optional<finalize_ticket_t> finalize_read_ticket(cstr jobid, finalize_marker marker);
 

@@ -99,14 +99,11 @@ void trace_log::add_page(int pos, bool is_last_page) {
         if (compute(which, pos))
             page.pieces.emplace(which, text_of(which));
     pages_.push_back(std::move(page));
-    if (number == 0 && !has_prefix_ && compute(prefix, pos))
+    // The page that is numbered first may be a placeholder.
+    if ((number == 0 || is_last_page) && !has_prefix_ && compute(prefix, pos))
         write(prefix, 0, text_of(prefix));
-    if (is_last_page) {
-        if (!has_prefix_ && compute(prefix, pos)) // the page numbered first was a placeholder
-            write(prefix, 0, text_of(prefix));
-        if (compute(postfix, pos))
-            write(postfix, last_position, text_of(postfix));
-    }
+    if (is_last_page && compute(postfix, pos))
+        write(postfix, last_position, text_of(postfix));
 }
 
 // A numbering order may leave gaps, so only the order of the numbers tells which pages belong together.
@@ -114,16 +111,16 @@ void trace_log::write_entries() {
     std::ranges::stable_sort(pages_, {}, &page_pieces::number);
     const int pages = pages_per_entry(script_), entries = entries_per_group(script_);
     const int count = int(pages_.size()) / pages;
-    for (int place = 0; place < count; place++) {
-        const page_pieces &page = pages_[std::size_t(place + 1) * pages - 1];
+    for (int position = 0; position < count; position++) {
+        const page_pieces &page = pages_[std::size_t(position + 1) * pages - 1];
         auto write_known = [&](piece which) {
             if (auto text = page.pieces.find(which); text != page.pieces.end())
-                write(which, place, text->second);
+                write(which, position, text->second);
         };
-        if (entries && place % entries == 0)
+        if (entries && position % entries == 0)
             write_known(entry_prefix);
         write_known(entry);
-        if (entries && (place == count - 1 || (place + 1) % entries == 0))
+        if (entries && (position == count - 1 || (position + 1) % entries == 0))
             write_known(entry_postfix);
     }
 }

@@ -203,7 +203,7 @@ TEST_F(Resume, AJobThatIsGivenUpAfterAKillPutsTheDeliveredFileBack) {
         if (resumes)
             EXPECT_EQ(run(after(0, FINALIZE_STOPPED)), FINALIZE_STOPPED);
         else
-            finalize_put_back(job.place.capture_path);
+            finalize_restore_old_files(job.place.capture_path);
         EXPECT_EQ(read_tree(job.destination), (file_tree{{"x", "the last copy"}}));
     }
 }

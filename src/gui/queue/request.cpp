@@ -171,7 +171,7 @@ int make_image_folder(const parent_t &parent, const std::string &path) {
 int check_place(const parent_t &parent, const std::string &capture_path,
                 const std::vector<std::string> &folders) {
     const auto missing =
-        ask_server(parent, folders.back(), [=] { return finalize_missing_place(capture_path, folders); });
+        ask_server(parent, folders.back(), [=] { return finalize_missing_folder(capture_path, folders); });
     if (!missing)
         return FINALIZE_REQUEST_CANCELLED;
     if (missing->empty())
@@ -345,8 +345,7 @@ int check_job(const parent_t &parent, finalize_ticket_t &ticket) {
     LogPrint(1, "_tvk_finalize_job: check existenz\n");
     LogPrint(1, "finalize_check: entry\n");
     std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(ticket.capture_path);
-    std::optional<finalize_outputs_t> outputs =
-        job_files ? finalize_get_outputs(ticket.capture_path, *job_files) : std::nullopt;
+    std::optional<finalize_outputs_t> outputs = finalize_get_outputs(ticket.capture_path);
     if (!outputs)
         return refuse(parent, lingo_get_string("finalize", "Error init name script"));
     if (!outputs->has_formats && ticket.delete_job == FINALIZE_THEN_DELETE)
