@@ -32,7 +32,7 @@ bool change_shown(T &now, const T &shown, const T &typed) {
 // The texts and numbers of a form, by their dotted keys in the file.
 using shared_values = std::map<std::string, ktl_cfg_value_t>;
 shared_values read_shared_values(const ktl_cfg_t &cfg);
-// Does so with all values of a form, and adds those that the file lacks. When somebody else has changed one
+// Writes what was typed in a form, and the values that the file lacks. When somebody else has changed one
 // that was typed here, nothing is written: `theirs` gets such values as they are now, and they count as
 // shown, so that who has read them can insist. 0 or a CFG_ERR_ code.
 [[nodiscard]] int change_shared_values(cstr file, shared_values &shown, const shared_values &typed,

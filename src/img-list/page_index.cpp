@@ -161,8 +161,8 @@ public:
         };
         return counter != variable.view() && (is_set("_on__") || is_set("_start__"));
     }
-    // Older programs also noted fields without a text as typed when another one was. The pages keep the names
-    // that this gave them.
+    // Notes a persistent value as typed on this page. Older programs also noted those without a text when
+    // another one was typed, and such pages keep the names that this gave them.
     void begin(cstr group, cstr variable, int typ, const ktl_cfg_value_t &value) const {
         set(group, variable, typ, value);
         if (group == "persistent")

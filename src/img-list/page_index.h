@@ -43,13 +43,13 @@ struct page_index_value {
     int typ;
     ktl_cfg_value_t value;
 };
-// So the page behind one that goes takes that over, but for what begins on itself; the result is what it
-// took. `from` is the folder that has the files of the page that goes.
+// When the page `gone` goes, the page `next` behind it takes over what began there, but for what begins on
+// itself. The result is what it took. `from` is the folder that has the files of `gone`.
 std::vector<page_index_value> page_index_hand_on(cstr from, cstr gone, cstr capture, cstr next);
-// It gives that back when the page returns, unless something else was typed meanwhile.
+// When that page returns, `next` gives back what it has taken, unless something else was typed meanwhile.
 void page_index_take_back(cstr capture, cstr next, const std::vector<page_index_value> &taken);
-// It keeps the persistent values that it has when a page comes from elsewhere. `before` are all pages before
-// that one.
+// When the page `added` comes from elsewhere, `next` behind it keeps the persistent values that it has.
+// `before` are all pages before `added`.
 void page_index_hold(cstr capture, cstr added, cstr next, const std::vector<std::string> &before);
 
 // The texts that the pages have for a variable and that it cannot hold once it is of the type `data_typ`
