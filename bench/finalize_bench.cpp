@@ -29,8 +29,8 @@ std::string shell_script(const scanned_job &job) {
     command_reader reader(command_file_path(job.place.capture_path), no_log);
     reader.read_head();
     std::string script = "set -e\nmkdir -p " + job.destination + '\n';
-    for (statement_t statement; (statement = reader.next()).id != KEY_EOF;)
-        if (statement.id == KEY_CALL)
+    for (statement_t statement; (statement = reader.next()).id != key("eof");)
+        if (statement.id == key("call"))
             script += statement.call.prg + '\n';
     return script + "sync -f " + job.destination + '\n';
 }
