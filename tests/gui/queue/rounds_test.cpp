@@ -55,7 +55,7 @@ enum class consent { none, merge, overwrite, remove };
 // What a page script does. THERE is where it brings the pages, NAME the book, LAST its last page.
 struct page_script {
     const char *what, *text;
-    bool brings = false, moves = false;
+    bool brings = false, moves = false, fails = false;
 } const page_scripts[] = {
     {"copies the pages", R"(cp "$2" THERE/)", true},
     {"moves the pages", R"(mv "$2" THERE/)", true, true},
@@ -64,7 +64,8 @@ struct page_script {
     {"uploads the pages", R"((sleep 0.05; echo uploading; cp "$2" THERE/) &)", true},
     {"uploads the pages for so long at most",
      R"(timeout 20 sh -c 'sleep 0.05; echo uploading; cp "$0" THERE/' "$2" &)", true},
-    {"fails once", R"(test -e THERE/NAME-failed || { touch THERE/NAME-failed; exit 1; })"},
+    {"fails once", R"(test -e THERE/NAME-failed || { touch THERE/NAME-failed; exit 1; })", false, false,
+     true},
 };
 
 struct book {
@@ -89,7 +90,10 @@ struct book {
     std::string reason;          // for which it may fail; empty for a sound job
     std::set<std::string> taken; // outputs that others have removed since
 
-    bool has_captures() const { return fs::exists(job.in_capture("images")); }
+    // Until their deletion has begun.
+    bool has_captures() const {
+        return fs::exists(job.in_capture("info")) && fs::exists(job.in_capture("images"));
+    }
     bool makes(const std::string &path) const { return std::ranges::count(outputs, path, &output::path) > 0; }
     consent about(const std::string &path) const {
         return texts != images && path.starts_with(texts + '/') ? about_texts : about_images;
@@ -100,6 +104,10 @@ struct book {
         return about_images != consent::remove && texts != images && path.starts_with(texts + '/')
                    ? seen_texts
                    : seen_images;
+    }
+    // Its script does that with all that has such a name.
+    bool moves(const std::string &path) const {
+        return script && script->moves && path.starts_with(images + '/' + name);
     }
     bool may_replace(const std::string &path) const {
         return (about(path) == consent::overwrite && makes(path))
@@ -302,8 +310,11 @@ struct Rounds : queue_test {
             return;
         bool in_a_run = false;
         for (const book &other : books) {
-            const bool is_near = other.makes(path) || other.may_replace(path);
+            const bool is_near = other.makes(path) || other.may_replace(path)
+                                 || (other.script && path.starts_with(other.there + '/' + other.name));
             if (is_near && !other.is_queued && !other.has_captures()) // the last copy
+                return;
+            if (other.is_queued && other.moves(path))
                 return;
             if (!is_near || !other.is_queued || !other.has_run)
                 continue;
@@ -422,7 +433,7 @@ struct Rounds : queue_test {
         of.outputs = outputs_of(of, selection);
         of.about_images = of.about_texts = consent::none;
         told = "";
-        of.reason = of.script && !of.script->brings && !fs::exists(of.there + '/' + of.name + "-failed")
+        of.reason = of.script && of.script->fails && !fs::exists(of.there + '/' + of.name + "-failed")
                         ? "its script fails"
                         : "";
         of.has_run = of.was_killed = false;
@@ -446,8 +457,13 @@ struct Rounds : queue_test {
         }
         for (auto &[path, file] : files)
             file.may_go |= (file.since <= of.seen(path) && of.may_replace(path))
-                           || (of.script && path.starts_with(of.there + '/' + of.name))
-                           || (of.script && of.script->moves && path.starts_with(of.images + '/' + of.name));
+                           || (of.script && path.starts_with(of.there + '/' + of.name)) || of.moves(path);
+        for (book &other : books) // that has just ended: else nobody may delete there
+            for (const output &made : other.outputs)
+                if (other.is_queued && &other != &of && of.may_replace(made.path)) {
+                    other.taken.insert(made.path);
+                    files[made.path] = {.bytes = bytes_of(at(made.path)), .may_go = true};
+                }
         for (const output &made : of.outputs)
             if (exists(made.path) && of.is_new(made.path))
                 of.reason = "the name of " + made.path + " is taken";
@@ -617,8 +633,9 @@ struct Rounds : queue_test {
             const std::string where = exists(made.path) ? made.path : there;
             files[where] = {.bytes = bytes_of(at(where)), .since = ++changes, .job = &ended};
         }
-        std::erase_if(files, [&](const auto &file) { return file.second.may_go && !exists(file.first); });
-        if (ended.deletes && ended.has_captures() && ended.reason.empty())
+        // Whether the script has moved a page is not known after a kill.
+        const bool is_unsure = ended.was_killed && ended.script && ended.script->moves;
+        if (ended.deletes && ended.has_captures() && ended.reason.empty() && !is_unsure)
             fault(ended.name + " was not deleted: " + why(ended));
     }
 
@@ -628,6 +645,7 @@ struct Rounds : queue_test {
                 continue;
             for (const output &made : of.outputs)
                 if (std::ranges::count(made.pages, page) && !is_whole(of, made)
+                    && !shows(of, made, place_there(of, made))
                     && !(files.contains(made.path) && files[made.path].may_go))
                     fault(ktl::format("lost: page %d of %s", page, of.name.c_str()));
         }
