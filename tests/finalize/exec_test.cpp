@@ -273,7 +273,7 @@ TEST_F(Exec, WhatAnEarlierFinalizeHasLeftRunningEndsBeforeTheCapturesGo) {
 
 TEST_F(Exec, TheCapturesStayWhileAScriptStillRuns) {
     scanned_job book(root / "busy", 2);
-    write_file(root / "batch", "until test -e " + root / "go" + "; do sleep 0.1; done &");
+    write_file(root / "batch", "while test -e " + root.path() + "; do sleep 0.1; done &");
     book.definition.finalize_batch = root / "batch";
     book.use_formats({"image"});
     book.enqueue({.delete_job = FINALIZE_THEN_DELETE});
@@ -282,7 +282,6 @@ TEST_F(Exec, TheCapturesStayWhileAScriptStillRuns) {
     EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0);
     EXPECT_EQ(outcome, FINALIZE_READY);
     EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
-    write_file(root / "go", "");
 }
 
 TEST_F(Exec, WhereFilesAreUploadedLaterTheCapturesStay) {

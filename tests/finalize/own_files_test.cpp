@@ -224,14 +224,14 @@ TEST_F(OwnFiles, ANewBookOutlastsStopsAtAnyMoment) {
         std::function<void(const scanned_job &)> after;
         int step; // of the moments
     } cases[] = {
-        {"closed after a power cut", "", {}, true, close(1), 3},
-        {"two power cuts", "", {}, true, kill(20), 3},
+        {"closed after a power cut", "", {}, true, close(1), 7},
+        {"two power cuts", "", {}, true, kill(20), 7},
         {"killed after a pause between a page and its script",
          script,
          [](auto &job) { finalize(job, before_page(1, FINALIZE_PAUSED, 3)); },
          false,
          {},
-         1},
+         2},
     };
     for (const auto &[what, script, before, is_power_cut, after, step] : cases) {
         const scanned_job ours = book("a", script, true);

@@ -602,9 +602,7 @@ TEST_F(Queue, AJobThatIsGivenUpLeavesAloneWhatTheRunningOneHasSetAside) {
     }
     for (const char *name : {"/.page.old", "/.other.old"})
         write_file(out + name, "whole");
-    ASSERT_TRUE(finalize_note_in_ticket(running, [](ktl_cfg_handle_t ticket) {
-        return ktl_cfg_id_set_str(ticket, FINALIZE_KEY_IMAGE_FOLDER, "1");
-    }));
+    ASSERT_TRUE(finalize_note_in_ticket(running, {{FINALIZE_KEY_IMAGE_FOLDER, "1"}}));
     finalize_restore_old_files(jobs.front().place.capture_path);
     EXPECT_THAT(names_in(out), ElementsAre(".page.old", "other"));
     EXPECT_TRUE(queue->remove_job(failed));

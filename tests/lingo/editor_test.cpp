@@ -272,8 +272,13 @@ TEST_F(LingoEditor, HelpShowsTheManual) {
 
     write_file(dir / "xpdf", "#!/bin/sh\nexit 1\n");
     fs::permissions(dir / "xpdf", fs::perms::owner_all);
-    expect_box("TvkMsg", "Error starting PDF viewer.", "Ok");
+    bool is_told = false;
+    when_shown("TvkMsg", [&](GtkWidget *box) {
+        is_told = visible_texts(box).find("Error starting PDF viewer.") != std::string::npos;
+        click(box, "Ok");
+    });
     click(window, "Help");
+    EXPECT_TRUE(wait_until([&] { return is_told; })); // by then the viewer has ended
 
     write_file(dir / "xpdf", "#!/bin/sh\n/usr/bin/pdftotext \"$1\" '" + (dir / "shown") + "'\n");
     fs::permissions(dir / "xpdf", fs::perms::owner_all);

@@ -44,8 +44,8 @@ std::string folder;
 bool ignores_case = false;
 
 struct mode {
-    bool hangs = false, is_off = false, is_full = false, refuses_sync = false, only_onward = false, repeats = false,
-         loses_answers = false;
+    bool hangs = false, is_off = false, is_full = false, refuses_sync = false, only_onward = false,
+         repeats = false, loses_answers = false;
     int clock = 0;
 
     mode() {
