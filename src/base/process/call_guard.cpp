@@ -24,8 +24,9 @@ constexpr const char *script = R"(
 cd /proc
 unset mark # a variable that comes from outside goes to each program, also to the search for it
 signal() {
-  found=$(grep -lsE "$mark|\) [^XZ]( [0-9]+){2} $session " [0-9]*/environ [0-9]*/stat)
-  for file in $found; do kill -s "$1" "${file%/*}"; done
+  # Each of them once: a second signal ends those that tidy up at the first.
+  found=$(grep -lsE "$mark|\) [^XZ]( [0-9]+){2} $session " [0-9]*/environ [0-9]*/stat | cut -d/ -f1 | sort -u)
+  for pid in $found; do kill -s "$1" "$pid"; done
   [ "$found" ]
 }
 while read -r mark; do
