@@ -6,6 +6,7 @@
 #include "test-support/temp_dir.h"
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <thread>
@@ -26,23 +27,24 @@ protected:
         out.clear();
         err.clear();
         words.insert(words.begin(),
-                     {"/bin/sh", "-c", "cd \"$0\" && output=$1 && shift && exec \"$@\" <input >\"$output\"",
+                     {"/bin/sh", "-c",
+                      "cd \"$0\" && echo $$ >pid && output=$1 && shift && exec \"$@\" <input >\"$output\"",
                       dir.path(), output, KTL_BIN_DIR "/skv"});
-        const ktl::child_result result = ktl::run_child(
-            words,
-            [this](std::string_view bytes, ktl::child_stream from) {
+        const ktl::child_result result =
+            ktl::run_child(words, [this](std::string_view bytes, ktl::child_stream from) {
                 (from == ktl::child_stream::output ? out : err) += bytes;
-            },
-            &stop);
-        EXPECT_TRUE(result.ok() || result.stopped) << result.status << err;
+            });
+        EXPECT_TRUE(result.ok() || result.status == 128 + SIGTERM) << result.status << err;
     }
+
+    // Once, as its user would.
+    void end() const { ::kill(std::stoi(read_file(dir / "pid")), SIGTERM); }
 
     bool says(std::string_view text) const { return out.find(text) != out.npos; }
     bool complains(std::string_view text) const { return err.find(text) != err.npos; }
 
     temp_dir dir;
     std::string out, err;
-    ktl::stop_flag stop;
 };
 
 // --- With the simulated scanner ---------------------------------------------------------------------------
@@ -258,10 +260,9 @@ TEST_F(SkvCommand, ClosesItsSessionWhenItIsEnded) {
     scanner.on("/cgi/scan", scripted_reply{.end = scripted_reply::hold});
     write_file(dir / "wait", "open check document");
     for (const targets &words : std::vector<targets>{{"events"}, {"scan"}, {"-skv-script", "wait"}}) {
-        stop.clear();
         std::thread user([&, requests = scanner.targets().size() + 2] {
             scanner.wait_for_requests(requests);
-            stop.set();
+            end();
         });
         targets all = {"-ip", scanner.host()};
         all.insert(all.end(), words.begin(), words.end());
@@ -301,7 +302,7 @@ TEST_F(SkvCommand, UploadsPanelScripts) {
     // Serves the panel until it is ended, at the address that the scanner sees.
     std::thread user([this] {
         scanner.wait_for_requests(2);
-        stop.set();
+        end();
     });
     run({"-ip", scanner.host(), "-edip-remote", "script"});
     user.join();
