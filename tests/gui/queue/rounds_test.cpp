@@ -101,9 +101,7 @@ struct book {
     // Whether nothing may stand under that name.
     bool is_new(const std::string &path) const { return makes(path) && about(path) <= consent::merge; }
     int seen(const std::string &path) const {
-        return about_images != consent::remove && texts != images && path.starts_with(texts + '/')
-                   ? seen_texts
-                   : seen_images;
+        return texts != images && path.starts_with(texts + '/') ? seen_texts : seen_images;
     }
     // Its script does that with all that has such a name.
     bool moves(const std::string &path) const {
