@@ -646,9 +646,9 @@ void builder::write_image(const img_list_page_t &page, int pos) {
     if (trace_)
         trace_->add_page(pos, images_left_ == 0);
     std::string text_file = has_text_files_ ? text_file_statement(about) : "";
-    if (has_batch_ && !name.empty())
-        batch_files_.push_back(gen_path({image_path_, name}));
     if (has_batch_) {
+        if (!name.empty())
+            batch_files_.push_back(gen_path({image_path_, name}));
         const img_list_head_t &head = selection_.head;
         std::string call = statement_line(
             "finalize_batch", {uses_special(entry) ? head.special_dir.str() : head.image_dir.str(), name});
