@@ -170,7 +170,7 @@ int builder::build() {
         return FINALIZE_ERR_READ_TICKET;
     if (capture_.empty())
         return FINALIZE_ERR_NO_CAPTURE_PATH;
-    if (finalize_real_folder(capture_) == "/")
+    if (tvk_real_folder(capture_) == "/")
         return FINALIZE_ERR_CAPTURE_PATH;
     // On a disk that is off the next book would come to lie below it, and be hidden when it returns.
     if (!ticket_.output_complete
@@ -461,7 +461,7 @@ void builder::write_ticket() {
 void builder::check_destination() {
     log_.line("Capture path >%s<", capture_.c_str());
     log_.line("Finalize path >%s<", image_path_.c_str());
-    std::string destination = finalize_real_folder(image_path_), capture = finalize_real_folder(capture_);
+    std::string destination = tvk_real_folder(image_path_), capture = tvk_real_folder(capture_);
     if (finalize_check_finalize_path(capture_, image_path_) != 0 || destination.starts_with(capture)
         || capture.starts_with(destination))
         log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", image_path_.c_str());
@@ -696,14 +696,14 @@ void builder::check_name(cstr file) const {
 }
 
 void builder::check_names() const {
-    const std::string capture = finalize_real_folder(capture_);
+    const std::string capture = tvk_real_folder(capture_);
     std::string checked_folder;
     std::unordered_set<std::string> names;
     bool clash = false;
     for (const std::string &file : script_->file_check_list) {
         check_name(file);
         std::string folder = tvk_split_path(file).value_or(".");
-        if (folder != checked_folder && finalize_real_folder(folder).starts_with(capture))
+        if (folder != checked_folder && tvk_real_folder(folder).starts_with(capture))
             log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", file.c_str());
         checked_folder = folder;
         if (!names.insert(fs::path(file).lexically_normal()).second) {
@@ -788,7 +788,7 @@ void builder::mark_replaced_jobs() {
     for (const std::string &jobid : finalize_marked_jobs(finalize_marker::ready))
         if (const auto job = finalize_read_ticket(jobid, finalize_marker::ready);
             job && ask_about(*job, [job, emptied, own = own_files_] {
-                return (!emptied.empty() && finalize_lies_in(job->image_path, emptied))
+                return (!emptied.empty() && tvk_lies_in(job->image_path, emptied))
                        || delivers_any(job->capture_path, *own);
             }))
             finalize_mark_modified(jobid);

@@ -2,6 +2,7 @@
 
 #include "base/core/log.h"
 #include "base/files/atomic_file.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
@@ -50,23 +51,6 @@ std::int64_t change_time(const struct stat &status) {
 
 } // namespace
 
-std::string finalize_real_folder(cstr path) {
-    std::error_code error;
-    fs::path real = fs::weakly_canonical(fs::absolute(tvk_path_to_unix(path), error), error);
-    return ((error ? fs::path(path.str()) : real) / "").string();
-}
-
-bool finalize_lies_in(cstr folder, cstr outer) {
-    const std::string inner = finalize_real_folder(folder), outer_folder = finalize_real_folder(outer);
-    if (inner.starts_with(outer_folder))
-        return true;
-    for (fs::path above = fs::path(inner).parent_path(); above != above.parent_path();
-         above = above.parent_path())
-        if (tvk_same_file(above.string(), outer_folder))
-            return true;
-    return false;
-}
-
 int finalize_check_finalize_path(cstr capture_path, cstr path) {
     if (path.none())
         LogPrint(1, "finalize_check_finalize_path: nil\n");
@@ -80,14 +64,14 @@ int finalize_check_finalize_path(cstr capture_path, cstr path) {
 
 std::string finalize_path_above(cstr capture_path, cstr destination) {
     for (const std::string &path : finalize_paths(capture_path))
-        if (finalize_lies_in(destination, path))
+        if (tvk_lies_in(destination, path))
             return path;
-    return fs::path(finalize_real_folder(destination)).parent_path().parent_path().string();
+    return fs::path(tvk_real_folder(destination)).parent_path().parent_path().string();
 }
 
 bool finalize_holds_all_books(cstr capture_path, cstr folder) {
     return std::ranges::any_of(finalize_paths(capture_path),
-                               [&](const std::string &path) { return finalize_lies_in(path, folder); });
+                               [&](const std::string &path) { return tvk_lies_in(path, folder); });
 }
 
 std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid) {
@@ -98,7 +82,7 @@ std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobi
             if (!job || jobid == own_jobid.view() || job->only_deletes())
                 continue;
             job->image_path = destination_of(*job);
-            if (!job->image_path.empty() && finalize_lies_in(job->image_path, folder))
+            if (!job->image_path.empty() && tvk_lies_in(job->image_path, folder))
                 jobs.push_back(std::move(*job));
         }
     return jobs;
@@ -121,7 +105,7 @@ finalize_contents_t finalize_contents(cstr folder) {
     finalize_contents_t contents;
     std::error_code error;
     for (fs::recursive_directory_iterator
-             entry(finalize_real_folder(folder), fs::directory_options::skip_permission_denied, error),
+             entry(tvk_real_folder(folder), fs::directory_options::skip_permission_denied, error),
          end;
          !error && entry != end; entry.increment(error)) {
         if (!entry->is_directory(error) || entry->is_symlink(error)) {

@@ -3,11 +3,6 @@
 
 #include "finalize/ticket.h"
 
-// With links and ".." followed, and a final "/": one folder lies in another when it begins with it.
-std::string finalize_real_folder(cstr path);
-// Whether a folder is the other one or lies below it, also by another spelling on a disk that ignores case.
-bool finalize_lies_in(cstr folder, cstr outer);
-
 // Whether a job may deliver into a folder of this name: 0, or FINALIZE_ERR_INVALID_PATH with a log line. What
 // somebody has chosen, such as a share that the desktop has mounted, may be called as it likes.
 int finalize_check_finalize_path(cstr capture_path, cstr path);

@@ -1,11 +1,11 @@
 // The statements that move, copy, write and delete files.
 #include "base/core/host.h"
 #include "base/files/copy.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "common/copy_dir.h"
-#include "finalize/destination.h"
 #include "finalize/finalize_path.h"
 #include "finalize/run.h"
 #include "job/job_files.h"
@@ -163,7 +163,7 @@ void run::remove(int keyword, const std::string &path) {
         has_cleared_ = true;
     }
     if (is_there && keyword == key("delete_dir")) {
-        if (!owns_captures_ && finalize_lies_in(path, capture_path_))
+        if (!owns_captures_ && tvk_lies_in(path, capture_path_))
             return log_.line("INFO: the folder is not named after the job, and stays");
         progress_.sync();
         // On a network share a folder with an open file cannot be removed.

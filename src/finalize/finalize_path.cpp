@@ -54,7 +54,7 @@ bool is_mount_point(const std::string &folder) {
            && status.stx_attributes & STATX_ATTR_MOUNT_ROOT;
 }
 
-// Of a folder as finalize_real_folder() gives it.
+// Of a folder as tvk_real_folder() gives it.
 std::string mount_point_of(const std::string &folder) {
     fs::path above = fs::path(folder).parent_path();
     while (above.has_relative_path() && !is_mount_point(above.string()))
@@ -76,7 +76,7 @@ std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket
 }
 
 std::string finalize_missing_mount(cstr folder) {
-    const std::string real = finalize_real_folder(folder);
+    const std::string real = tvk_real_folder(folder);
     for (const std::string &mount : noted_mounts())
         if (real.starts_with(mount) && !is_mount_point(mount))
             return fs::path(mount).parent_path().string();
@@ -86,7 +86,7 @@ std::string finalize_missing_mount(cstr folder) {
 std::string finalize_missing_folder(cstr capture_path, const std::vector<std::string> &folders) {
     std::vector<std::string> paths;
     for (const std::string &folder : folders) {
-        auto holds_folder = [&](const std::string &path) { return finalize_lies_in(folder, path); };
+        auto holds_folder = [&](const std::string &path) { return tvk_lies_in(folder, path); };
         if (std::ranges::none_of(paths, holds_folder)) { // else such as texts beside the images
             paths.push_back(finalize_path_above(capture_path, folder));
             struct stat status {}; // tvk_exists() does not ask the server of a mount point
@@ -98,7 +98,7 @@ std::string finalize_missing_folder(cstr capture_path, const std::vector<std::st
     }
     std::set<std::string> mounts = noted_mounts();
     for (const std::string &folder : folders)
-        mounts.insert(mount_point_of(finalize_real_folder(folder)));
+        mounts.insert(mount_point_of(tvk_real_folder(folder)));
     mounts.erase("/");
     note_mounts(mounts);
     return "";
@@ -106,7 +106,7 @@ std::string finalize_missing_folder(cstr capture_path, const std::vector<std::st
 
 void finalize_forget_mounts(cstr folder) {
     std::set<std::string> mounts = noted_mounts();
-    std::erase_if(mounts, [real = finalize_real_folder(folder)](const std::string &mount) {
+    std::erase_if(mounts, [real = tvk_real_folder(folder)](const std::string &mount) {
         return real.starts_with(mount);
     });
     note_mounts(mounts);

@@ -13,14 +13,10 @@
 #include "img-name/page_path.h"
 #include "job/job_work.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
-#include <filesystem>
 #include <unistd.h>
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -28,18 +24,6 @@ namespace {
 bool fail(cstr text, int cause = 0) {
     ktl::ui_port.message(cause ? text.str() + '\n' + std::strerror(cause) : text.str(), TVK_STATUS_ERROR);
     return false;
-}
-
-fs::path resolved(cstr path) {
-    std::error_code error;
-    fs::path real = fs::weakly_canonical(path.c_str(), error);
-    return error ? fs::path(path.c_str()) : real.has_filename() ? real : real.parent_path();
-}
-
-// Also for the folder itself.
-bool lies_in(cstr path, cstr folder) {
-    fs::path inner = resolved(path), outer = resolved(folder);
-    return std::ranges::mismatch(outer, inner).in1 == outer.end();
 }
 
 // None when the list cannot be read. It is read from a copy: it may lie on a medium that cannot be written
@@ -114,10 +98,10 @@ ktl::job_place choose_place(cstr source, cstr destination) {
     auto place_of = [&](const std::string &id) {
         return ktl::job_place{id, ktl::job_file_path(id), gen_path({destination, id})};
     };
-    std::optional<std::string> own_id = tvk_ktl_extract_job_id(resolved(source).string());
+    std::optional<std::string> own_id = tvk_ktl_extract_job_id(tvk_split_path(tvk_real_folder(source)));
     ktl::job_place place = place_of(own_id ? *own_id : tvk_ktl_create_job_id());
     while (tvk_exists(place.job_file)
-           || (tvk_exists(place.capture_path) ? resolved(place.capture_path) != resolved(source)
+           || (tvk_exists(place.capture_path) ? !tvk_same_file(place.capture_path, source)
                                               : ktl::is_known_to_queue(place.job_id)))
         place = place_of(tvk_ktl_create_job_id());
     return place;
@@ -143,7 +127,7 @@ bool ktl::export_job(cstr capture_path, cstr job_id, cstr folder, const copy_run
     std::string parent = gen_path({folder, ktl_env_get(nullptr, "WORKSTATION_ID")});
     std::string target = gen_path({parent, job_id});
     const char *failure = lingo_get_string("job", "ERROR: Export job");
-    if (!is_template_id(job_id) || lies_in(target, capture_path) || lies_in(capture_path, target))
+    if (!is_template_id(job_id) || tvk_lies_in(target, capture_path) || tvk_lies_in(capture_path, target))
         return fail(failure, EINVAL);
     if (tvk_exists(target) && !is_copy_of(target, capture_path))
         return fail(lingo_sym_get_str({{"FOLDER", target}}, "job",
@@ -167,7 +151,7 @@ std::optional<ktl::job_place> ktl::import_job(cstr source, cstr destination, con
     job_place place = choose_place(source, destination);
     bool in_place = tvk_exists(place.capture_path);
     auto fetch = [&] {
-        if (lies_in(place.capture_path, source))
+        if (tvk_lies_in(place.capture_path, source))
             return fail(failure, EINVAL);
         if (cre_dir(nullptr, destination) != 0)
             return fail(lingo_get_string("job", "ERROR: Create import directory"), errno);

@@ -11,6 +11,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+namespace fs = std::filesystem;
+
 namespace {
 
 enum : int {
@@ -108,7 +110,7 @@ int cre_dir(cstr base, cstr path) {
 std::optional<std::vector<std::string>> dir_list(cstr dir, cstr suffix) {
     std::vector<std::string> names;
     std::error_code error;
-    std::filesystem::directory_iterator entry(dir.c_str(), error), end;
+    fs::directory_iterator entry(dir.c_str(), error), end;
     for (; !error && entry != end; entry.increment(error)) {
         std::string name = entry->path().filename().string();
         if (name.ends_with(suffix.view()))
@@ -136,18 +138,35 @@ bool tvk_is_lock_or_temp_file(cstr name) {
 
 int if_files_in_dir(cstr dir) {
     std::error_code error;
-    std::filesystem::directory_iterator entry(dir.c_str(), error);
+    fs::directory_iterator entry(dir.c_str(), error);
     if (error)
         LogPrint(1, "if_files_in_dir exit(1) %d ->%s<-\n", error.value(), dir.c_str());
-    return !error && entry != std::filesystem::directory_iterator();
+    return !error && entry != fs::directory_iterator();
+}
+
+std::string tvk_real_folder(cstr path) {
+    std::error_code error;
+    fs::path real = fs::weakly_canonical(fs::absolute(tvk_path_to_unix(path), error), error);
+    return ((error ? fs::path(path.str()) : real) / "").string();
+}
+
+bool tvk_lies_in(cstr folder, cstr outer) {
+    const std::string inner = tvk_real_folder(folder), outer_folder = tvk_real_folder(outer);
+    if (inner.starts_with(outer_folder))
+        return true;
+    for (fs::path above = fs::path(inner).parent_path(); above != above.parent_path();
+         above = above.parent_path())
+        if (tvk_same_file(above.string(), outer_folder))
+            return true;
+    return false;
 }
 
 bool ktl::folder_watch::changed(cstr folder) {
     std::error_code missing;
-    auto time = std::filesystem::last_write_time(folder.c_str(), missing);
+    auto time = fs::last_write_time(folder.c_str(), missing);
     bool same = time == seen_;
     // File systems round their times: a further change may yet get the same one.
-    bool settled = missing || std::filesystem::file_time_type::clock::now() - time > std::chrono::seconds(2);
+    bool settled = missing || fs::file_time_type::clock::now() - time > std::chrono::seconds(2);
     seen_ = settled ? std::optional(time) : std::nullopt;
     return !same;
 }

@@ -21,6 +21,12 @@ bool tvk_is_lock_or_temp_file(cstr name);
 // 1 when anything is in the folder.
 int if_files_in_dir(cstr dir);
 
+// The full path of a folder, which need not exist, with links and ".." followed, and a final "/": one folder
+// lies in another when it begins with it.
+std::string tvk_real_folder(cstr path);
+// Whether a folder is the other one or lies below it, also by another spelling on a disk that ignores case.
+bool tvk_lies_in(cstr folder, cstr outer);
+
 namespace ktl {
 
 // Tells whether names may have come or gone in a folder since the last call, without reading it.

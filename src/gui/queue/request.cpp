@@ -63,7 +63,7 @@ struct held_job {
 
     // In a copied home the jobs still name the pages of the original.
     bool lies_elsewhere() const {
-        return extent == ktl::job_extent::folder && !finalize_lies_in(about.capture_path, KTL_ENV->home);
+        return extent == ktl::job_extent::folder && !tvk_lies_in(about.capture_path, KTL_ENV->home);
     }
 
     std::string name() const { return about.name.empty() ? about.job_id : about.name; }
@@ -222,7 +222,7 @@ folder_state look_at_folder(const std::string &path, bool holds_images, const fi
     folder_state found{.error = finalize_check_finalize_path(ticket.capture_path, path),
                        .moment = finalize_moment(path),
                        .other_jobs = finalize_other_jobs_in(path, ticket.jobid),
-                       .has_files = if_files_in_dir(finalize_real_folder(path)) != 0};
+                       .has_files = if_files_in_dir(tvk_real_folder(path)) != 0};
     found.may_delete =
         holds_images && found.other_jobs.empty() && !finalize_holds_all_books(ticket.capture_path, path);
     if (found.may_delete)
@@ -299,7 +299,7 @@ int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_
 
 int check_text_folder(const parent_t &parent, const std::string &texts, const std::string &images,
                       finalize_ticket_t &ticket) {
-    const auto lies_in = ask_server(parent, texts, [=] { return finalize_lies_in(texts, images); });
+    const auto lies_in = ask_server(parent, texts, [=] { return tvk_lies_in(texts, images); });
     if (!lies_in)
         return FINALIZE_REQUEST_CANCELLED;
     if (ticket.del_dst_dir && *lies_in)

@@ -6,6 +6,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "test-share/share.h"
 #include "test-support/temp_dir.h"
 
 #include <algorithm>
@@ -197,6 +198,27 @@ TEST(Folders, AreListed) {
     EXPECT_EQ(entries(dir), 4u);
     EXPECT_EQ(dir_list(dir / "missing"), std::nullopt);
     EXPECT_EQ(if_files_in_dir(dir / "missing"), 0);
+}
+
+TEST(Folders, KnowWhichOneLiesInAnother) {
+    const temp_dir dir;
+    const ktl::test::share share("", {"-ignore-case"});
+    fs::create_directories(dir / "books/a");
+    fs::create_directory_symlink(dir / "books", dir / "link");
+    fs::create_directories(share / "Books/a");
+    const struct {
+        std::string folder, outer;
+        bool lies_in;
+    } cases[] = {
+        {dir / "books/a", dir / "books", true},           {dir / "books/", dir / "books", true},
+        {dir / "books", dir / "books/a", false},          {dir / "books-2", dir / "books", false},
+        {dir / "link/new/page", dir / "books/new", true}, {dir / "books/../other", dir / "books", false},
+        {dir / "other\\a", dir / "other", true},          {dir / "Books/a", dir / "books", false},
+        {share / "BOOKS/a/new", share / "books", true},
+    };
+    for (const auto &[folder, outer, lies_in] : cases)
+        EXPECT_EQ(tvk_lies_in(folder, outer), lies_in) << folder << " in " << outer;
+    EXPECT_EQ(tvk_real_folder(dir / "link/./new"), fs::canonical(dir / "books").string() + "/new/");
 }
 
 TEST(Copy, ReplacesKeepsOrAppends) {
