@@ -1,8 +1,55 @@
 #include "finalize/answers.h"
 
+#include "base/files/atomic_file.h"
+#include "base/files/dir.h"
+#include "base/files/misc_io.h"
 #include "base/files/path.h"
-#include "finalize/destination.h"
 #include "finalize/status.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace {
+
+std::int64_t change_time(const struct stat &status) {
+    return status.st_ctim.tv_sec * std::int64_t(1'000'000'000) + status.st_ctim.tv_nsec;
+}
+
+} // namespace
+
+std::int64_t finalize_change_time(cstr path) {
+    struct stat status {};
+    return ::lstat(path.c_str(), &status) == 0 ? change_time(status) : 0;
+}
+
+std::int64_t finalize_moment(cstr folder) {
+    if (!tvk_exists(folder))
+        return 1;
+    const atomic_file in_passing(gen_path({folder, "question"}));
+    struct stat status {};
+    return ::fstat(in_passing.fd(), &status) == 0 ? change_time(status) : 0;
+}
+
+finalize_contents_t finalize_contents(cstr folder) {
+    finalize_contents_t contents;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(
+             tvk_real_folder(folder), std::filesystem::directory_options::skip_permission_denied, error),
+         end;
+         !error && entry != end; entry.increment(error)) {
+        if (!entry->is_directory(error) || entry->is_symlink(error)) {
+            contents.files++;
+            if (const std::int64_t changed = finalize_change_time(entry->path().string());
+                changed >= contents.newest) {
+                contents.newest = changed;
+                contents.newest_file = entry->path();
+            }
+        } else if (entry.depth() == 0)
+            contents.folders.push_back(entry->path().filename());
+    }
+    std::ranges::sort(contents.folders);
+    return contents;
+}
 
 namespace ktl::finalize {
 

@@ -1,9 +1,24 @@
-// What the operator's answers mean for each file that a job is to write.
+// What lies in the destination when the operator is asked, and what his answers mean later for each file that
+// the job is to write.
 #pragma once
 
 #include "finalize/job_log.h"
 #include "finalize/removal_list.h"
 #include "finalize/ticket.h"
+
+// When a file or folder has come or was last changed, by the clock of its disk in nanoseconds; 0 for none.
+std::int64_t finalize_change_time(cstr path);
+// The time in a folder now, by the same clock. 1 without the folder: all that is there later has come since.
+// 0 where no file can be made.
+std::int64_t finalize_moment(cstr folder);
+
+struct finalize_contents_t {
+    int files = 0;                    // at any depth
+    std::int64_t newest = 0;          // finalize_change_time() of the last that has come or was changed
+    std::string newest_file;          // its path
+    std::vector<std::string> folders; // the names of those that lie directly in it
+};
+finalize_contents_t finalize_contents(cstr folder);
 
 namespace ktl::finalize {
 

@@ -17,7 +17,7 @@
 #include "common/work_folder.h"
 #include "finalize/answers.h"
 #include "finalize/command_file.h"
-#include "finalize/destination.h"
+#include "finalize/finalize_path.h"
 #include "finalize/page_conversion.h"
 #include "finalize/removal_list.h"
 #include "finalize/selection.h"

@@ -7,9 +7,10 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/tvk_text.h"
+#include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
-#include "finalize/destination.h"
 #include "finalize/job_script.h"
+#include "finalize/status.h"
 #include "job/job_files.h"
 
 #include <algorithm>
@@ -22,6 +23,26 @@
 namespace {
 
 namespace fs = std::filesystem;
+
+std::vector<std::string> finalize_paths(cstr capture_path) {
+    std::vector<std::string> paths{ktl_env_get_global_finalize_path()};
+    if (std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(capture_path))
+        if (auto index = ktl_cfg_open_read(gen_path({*job_files, "job-index"})); index && !index->error)
+            paths.insert(paths.begin(), ktl_cfg_id_get_str(&index->item, "finalize_path", ""));
+    std::erase(paths, "");
+    return paths;
+}
+
+// The part of a path that no job has made up: a finalize path or, elsewhere, what is there already.
+std::string chosen_part(cstr capture_path, const std::string &path) {
+    for (const std::string &chosen : finalize_paths(capture_path))
+        if (path.starts_with(chosen))
+            return chosen;
+    fs::path chosen = path;
+    while (chosen.has_relative_path() && !tvk_exists(chosen.string()))
+        chosen = chosen.parent_path();
+    return chosen.string();
+}
 
 std::string mounts_file() {
     return gen_path({KTL_ENV->path_finalize_jobs, "mounts-" + ktl::host_name()});
@@ -64,6 +85,29 @@ std::string mount_point_of(const std::string &folder) {
 
 } // namespace
 
+int finalize_check_finalize_path(cstr capture_path, cstr path) {
+    if (path.none())
+        LogPrint(1, "finalize_check_finalize_path: nil\n");
+    else if (path.size() > 1 && tvk_path_fits_command(path)
+             && tvk_is_path_valid('/' + path.str().substr(chosen_part(capture_path, path.str()).size())))
+        return 0;
+    else
+        LogPrint(1, "finalize_check_finalize_path: invalid path >%s<\n", path.c_str());
+    return FINALIZE_ERR_INVALID_PATH;
+}
+
+std::string finalize_path_above(cstr capture_path, cstr destination) {
+    for (const std::string &path : finalize_paths(capture_path))
+        if (tvk_lies_in(destination, path))
+            return path;
+    return fs::path(tvk_real_folder(destination)).parent_path().parent_path().string();
+}
+
+bool finalize_holds_all_books(cstr capture_path, cstr folder) {
+    return std::ranges::any_of(finalize_paths(capture_path),
+                               [&](const std::string &path) { return tvk_lies_in(path, folder); });
+}
+
 std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket) {
     const finalize_outputs_t outputs =
         finalize_get_outputs(ticket.capture_path).value_or(finalize_outputs_t());
@@ -73,6 +117,22 @@ std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket
                                      outputs.text_path, outputs.trace_path};
     std::erase(folders, "");
     return folders;
+}
+
+std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid) {
+    std::vector<finalize_ticket_t> jobs;
+    for (finalize_marker marker : {finalize_marker::ticket, finalize_marker::job, finalize_marker::paused})
+        for (const std::string &jobid : finalize_marked_jobs(marker)) {
+            std::optional<finalize_ticket_t> job = finalize_read_ticket(jobid, marker);
+            if (!job || jobid == own_jobid.view() || job->only_deletes())
+                continue;
+            if (job->image_path.empty()) // it is not built yet
+                if (const auto folders = finalize_output_folders(*job); !folders.empty())
+                    job->image_path = folders[0];
+            if (!job->image_path.empty() && tvk_lies_in(job->image_path, folder))
+                jobs.push_back(std::move(*job));
+        }
+    return jobs;
 }
 
 std::string finalize_missing_mount(cstr folder) {

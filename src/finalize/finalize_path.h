@@ -1,4 +1,4 @@
-// Whether the folders to which a job delivers are there.
+// The folders to which a job delivers, and whether they are there.
 //
 // Where a disk or share is mounted there is a folder also while it is off. A book that went there would be
 // hidden once it is back. So the home notes, for each host, the mount points on which jobs have delivered:
@@ -6,6 +6,22 @@
 #pragma once
 
 #include "finalize/ticket.h"
+
+// Whether a job may deliver into a folder of this name: 0, or FINALIZE_ERR_INVALID_PATH with a log line. What
+// somebody has chosen, such as a share that the desktop has mounted, may be called as it likes.
+int finalize_check_finalize_path(cstr capture_path, cstr path);
+
+// The finalize path of a job, or that of the set-up: the folder under which the books of all jobs go. It is
+// the one of them in which the destination lies. A job that names a folder of its own has the folder above
+// it.
+std::string finalize_path_above(cstr capture_path, cstr destination);
+// Whether a folder is such a finalize path or lies above one: whoever empties it takes the books of other
+// jobs.
+bool finalize_holds_all_books(cstr capture_path, cstr folder);
+
+// The other jobs that wait, run or are paused, and deliver into this folder or one below it. Their tickets
+// name the destination as `image_path`.
+std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid);
 
 // The folders of a job's images, its texts and its trace log, as far as it has them.
 std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket);

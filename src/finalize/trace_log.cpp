@@ -58,24 +58,24 @@ std::string trace_log::parts_folder() const {
     return gen_path({script_.text("capture_path_tmp"), "trace-log"});
 }
 
-bool trace_log::compute(piece which, int pos) {
-    std::string function = format("__func_trace_log_%s__", piece_names[which]);
-    bool computed = script_.has(function) && script_.run(function, pos, script_.number("images"));
-    if (!computed && which == entry)
+std::optional<trace_log::text_piece> trace_log::compute(piece which, int pos) {
+    const std::string function = format("__func_trace_log_%s__", piece_names[which]);
+    if (script_.has(function) && script_.run(function, pos, script_.number("images")))
+        return text_piece{script_.text("file_id"),
+                          script_.text(format("__var_trace_log_%s__", piece_names[which]))};
+    if (which == entry)
         log_.line("trace_log_file_entry: Error execute >%s<", function.c_str());
-    return computed;
+    return std::nullopt;
 }
 
-trace_log::text_piece trace_log::text_of(piece which) const {
-    return {script_.text("file_id"), script_.text(format("__var_trace_log_%s__", piece_names[which]))};
-}
-
-void trace_log::write(piece which, int position, const text_piece &text) {
-    std::string name = format("%s-%02d", text.file_id.c_str(), which);
+void trace_log::write(piece which, int position, const std::optional<text_piece> &text) {
+    if (!text)
+        return;
+    std::string name = format("%s-%02d", text->file_id.c_str(), which);
     std::string path = gen_path({parts_folder(), name});
     if (std::string folder = *tvk_split_path(path); folder != made_folder_ && cre_dir(nullptr, folder) == 0)
         made_folder_ = folder;
-    if (tvk_write_mem_to_file(path, text.text + '\n', O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
+    if (tvk_write_mem_to_file(path, text->text + '\n', O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
         log_.fail(FINALIZE_ERR_WRITE, "trace_write: Error open >%s<", path.c_str());
     name_multi_page_list_append(*script_, list_id, name, std::clamp(position, 0, last_position) * 10 + which);
     has_prefix_ |= which == prefix;
@@ -86,8 +86,8 @@ void trace_log::start() {
                               file_.c_str(), parts_folder().c_str(), file_.c_str());
     name_multi_page_list_prepend(*script_, list_id, call, 0);
     for (piece which : {prefix, entry_prefix})
-        if (only_schema_ && compute(which, 0))
-            write(which, 0, text_of(which));
+        if (only_schema_)
+            write(which, 0, compute(which, 0));
 }
 
 void trace_log::add_page(int pos, bool is_last_page) {
@@ -96,14 +96,13 @@ void trace_log::add_page(int pos, bool is_last_page) {
     const int number = script_.number("page_number") - script_.number("numbering_offset");
     page_pieces page{number, {}};
     for (piece which : {entry_prefix, entry, entry_postfix})
-        if (compute(which, pos))
-            page.pieces.emplace(which, text_of(which));
+        page.pieces[which] = compute(which, pos);
     pages_.push_back(std::move(page));
     // The page that is numbered first may be a placeholder.
-    if ((number == 0 || is_last_page) && !has_prefix_ && compute(prefix, pos))
-        write(prefix, 0, text_of(prefix));
-    if (is_last_page && compute(postfix, pos))
-        write(postfix, last_position, text_of(postfix));
+    if ((number == 0 || is_last_page) && !has_prefix_)
+        write(prefix, 0, compute(prefix, pos));
+    if (is_last_page)
+        write(postfix, last_position, compute(postfix, pos));
 }
 
 // A numbering order may leave gaps, so only the order of the numbers tells which pages belong together.
@@ -112,24 +111,20 @@ void trace_log::write_entries() {
     const int pages = pages_per_entry(script_), entries = entries_per_group(script_);
     const int count = int(pages_.size()) / pages;
     for (int position = 0; position < count; position++) {
-        const page_pieces &page = pages_[std::size_t(position + 1) * pages - 1];
-        auto write_known = [&](piece which) {
-            if (auto text = page.pieces.find(which); text != page.pieces.end())
-                write(which, position, text->second);
-        };
+        const auto &pieces = pages_[std::size_t(position + 1) * pages - 1].pieces;
         if (entries && position % entries == 0)
-            write_known(entry_prefix);
-        write_known(entry);
+            write(entry_prefix, position, pieces.at(entry_prefix));
+        write(entry, position, pieces.at(entry));
         if (entries && (position == count - 1 || (position + 1) % entries == 0))
-            write_known(entry_postfix);
+            write(entry_postfix, position, pieces.at(entry_postfix));
     }
 }
 
 void trace_log::end() {
     write_entries();
     for (piece which : {entry_postfix, postfix})
-        if (only_schema_ && compute(which, last_position))
-            write(which, last_position, text_of(which));
+        if (only_schema_)
+            write(which, last_position, compute(which, last_position));
     name_multi_page_list_append(*script_, list_id, "\"", 999999999);
 }
 

@@ -36,12 +36,12 @@ private:
     };
     struct page_pieces {
         int number; // from 0, in the order of the job's names
-        std::map<piece, text_piece> pieces;
+        std::map<piece, std::optional<text_piece>> pieces;
     };
 
-    bool compute(piece which, int pos);
-    text_piece text_of(piece which) const; // as it was computed last
-    void write(piece which, int position, const text_piece &text);
+    // None when the script has no such function, or it fails.
+    std::optional<text_piece> compute(piece which, int pos);
+    void write(piece which, int position, const std::optional<text_piece> &text);
     void write_entries();
     std::string parts_folder() const;
 

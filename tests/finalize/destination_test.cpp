@@ -1,7 +1,7 @@
 // Jobs that deliver into one folder.
 #include "base/core/format.h"
+#include "finalize/answers.h"
 #include "finalize/create.h"
-#include "finalize/destination.h"
 #include "finalize/exec.h"
 #include "img-list/page_work.h"
 #include "test-env/environment.h"

@@ -1,7 +1,7 @@
 // Whose file stands under a name that a run is to write, and what becomes of it.
 #include "cfg/ktl_cfg.h"
+#include "finalize/answers.h"
 #include "finalize/create.h"
-#include "finalize/destination.h"
 #include "finalize/exec.h"
 #include "test-env/environment.h"
 #include "test-finalize/scanned_job.h"

@@ -10,7 +10,7 @@
 #include "cfg/ktl_cfg_tools.h"
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
-#include "finalize/destination.h"
+#include "finalize/answers.h"
 #include "finalize/finalize_path.h"
 #include "finalize/job_script.h"
 #include "finalize/removal_list.h"

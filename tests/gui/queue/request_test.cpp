@@ -1,7 +1,7 @@
 #include "queue_test.h"
 
 #include "common/global_prop.h"
-#include "finalize/destination.h"
+#include "finalize/answers.h"
 #include "finalize/status.h"
 #include "gui/queue/request.h"
 #include "gui/signals/modes_check.h"
