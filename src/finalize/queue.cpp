@@ -1,12 +1,12 @@
 #include "finalize/queue.h"
 
 #include "base/core/log.h"
-#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/process/aside.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
+#include "common/work_folder.h"
 #include "finalize/exec.h"
 #include "finalize/finalize_path.h"
 
@@ -22,7 +22,8 @@ constexpr std::chrono::seconds between_looks{5}; // for folders that are missing
 constexpr std::chrono::seconds between_looks_at_all{10};
 
 // The state that a marker stands for when no worker runs.
-constexpr std::pair<finalize_marker, int> marker_states[] = {
+using marker_state = std::pair<finalize_marker, int>;
+constexpr marker_state marker_states[] = {
     {job, FINALIZE_WAIT},         {paused, FINALIZE_PAUSE},
     {deleted, FINALIZE_DELETED},  {deleted2, FINALIZE_FINALIZED_DELETED},
     {error, FINALIZE_ERROR},      {ready, FINALIZE_READY},
@@ -32,29 +33,19 @@ void remove_old_markers(cstr jobid) {
     finalize_marker_remove(jobid, {paused, ready, modified, error, deleted, deleted2});
 }
 
-std::string trash_path() {
-    return gen_path({KTL_ENV->path_tmp, "finalize-trash"});
-}
-
-// A book leaves tens of thousands of files, too many to wait for; and a new run of the job may want the name
-// of their folder at once.
-bool move_to_trash(const std::string &folder) {
-    std::string moved = gen_path({trash_path(), "XXXXXX"});
-    return cre_dir(nullptr, trash_path()) == 0 && ::mkdtemp(moved.data()) && tvk_rename(folder, moved) == 0;
-}
-
 // Of jobs that are given up: their last run may have been killed. The server may not answer.
 void give_up(std::vector<std::string> captures) {
+    if (captures.empty())
+        return;
     ktl::run_aside([captures = std::move(captures)] {
         for (const std::string &capture : captures)
             finalize_restore_old_files(capture);
     });
 }
 
-// Whether a run delivers only a part of the job's pages.
-bool is_partial(const std::string &jobid) {
-    const std::optional<finalize_ticket_t> request = finalize_read_ticket(jobid, job);
-    return request && request->takes_marked_pages();
+bool deletion_has_begun(cstr jobid) {
+    const auto request = finalize_read_ticket(jobid, finalize_marker_exists(jobid, job) ? job : paused);
+    return request && request->output_complete;
 }
 
 // What the job has found out on its way.
@@ -73,8 +64,8 @@ finalize_queue::~finalize_queue() {
     if (worker_) {
         worker_->stop(FINALIZE_THREAD_DESTROY);
         // A job that has just ended, or was aborted, must not run again.
-        finalize_row_t &row = *row_of(worker_->jobid());
-        for (const finalize_status_t &report : reports_)
+        finalize_row_t &row = *row_of(worker_->jobid);
+        for (const finalize_status_t &report : worker_->take_reports())
             apply(row, report);
         if (row.status == FINALIZE_ABORTED)
             finalize_marker_remove(row.jobid, {job});
@@ -122,9 +113,9 @@ void finalize_queue::watch() {
 // Another machine has taken it over. The job that runs here goes on there, so its markers stay.
 void finalize_queue::let_go() {
     LogPrint(1, "finalize queue: it has gone to another machine\n");
+    if (worker_)
+        worker_->stop(FINALIZE_THREAD_DESTROY);
     worker_.reset();
-    std::lock_guard guard(reports_mutex_);
-    reports_.clear();
     loaded_ = false;
     folder_ = {};
     owner_.release();
@@ -168,8 +159,7 @@ void finalize_queue::load() {
         }
         observer_.row_changed(row);
     }
-    if (!given_up.empty())
-        give_up(std::move(given_up));
+    give_up(std::move(given_up));
     for (auto [marker, status] : marker_states)
         if (marker != modified) // the operator is done with those
             for (const std::string &jobid : finalize_marked_jobs(marker))
@@ -196,7 +186,6 @@ void finalize_queue::check_new_jobs() {
                     set_status(row, FINALIZE_MODIFIED);
     }
     look_for_paths();
-    empty_trash();
 }
 
 // A server that does not answer holds one thread, however often this is called.
@@ -328,25 +317,16 @@ void finalize_queue::start_job(cstr jobid) {
 }
 
 void finalize_queue::start(finalize_row_t &row) {
-    worker_ = std::make_unique<finalize_thread_t>(row.jobid,
-                                                  [this](const finalize_status_t &report) { post(report); });
+    worker_ = std::make_shared<finalize_thread_t>(row.jobid, [this] { observer_.reports_waiting(); });
     if (worker_->start())
         return set_status(row, FINALIZE_RUNNING);
     worker_.reset();
     apply(row, {.code = FINALIZE_REPORT_ERROR, .result = FINALIZE_ERR_START_THREAD});
-    save();
 }
 
 void finalize_queue::pause_job(cstr jobid) {
     if (runs(jobid) && find(jobid) && find(jobid)->status == FINALIZE_RUNNING)
         worker_->stop(FINALIZE_THREAD_PAUSE);
-}
-
-bool finalize_queue::deletion_has_begun(cstr jobid) const {
-    return std::ranges::any_of(std::initializer_list{job, paused}, [&](finalize_marker marker) {
-        const std::optional<finalize_ticket_t> ticket = finalize_read_ticket(jobid, marker);
-        return ticket && ticket->output_complete;
-    });
 }
 
 bool finalize_queue::abort_job(cstr jobid) {
@@ -376,62 +356,45 @@ bool finalize_queue::remove_job(cstr jobid) {
     if (runs(jobid) || row->status == FINALIZE_DELETE_JOB
         || (!(row->status & FINALIZE_ENDED) && deletion_has_begun(jobid)))
         return false;
-    discard(jobid.str());
-    save();
+    discard({jobid.str()});
     return true;
 }
 
 void finalize_queue::clear_list() {
     if (!loaded_)
         return;
-    for (const finalize_row_t &row : std::vector(rows_))
+    std::vector<std::string> ended;
+    for (const finalize_row_t &row : rows_)
         if (row.status & FINALIZE_ENDED && !runs(row.jobid))
-            discard(row.jobid);
+            ended.push_back(row.jobid);
+    discard(ended);
+}
+
+// A book leaves tens of thousands of files, too many to wait for; and a new run of the job may want the name
+// of their folder at once.
+void finalize_queue::discard(const std::vector<std::string> &jobids) {
+    auto trash = std::make_unique<ktl::work_folder>();
+    std::vector<std::string> given_up; // again: the server may have been off when they ended
+    for (const std::string &jobid : jobids) {
+        if (const finalize_row_t &row = *find(jobid); !(row.status & FINALIZE_ENDED_WELL))
+            given_up.push_back(row.capture_path);
+        finalize_marker_remove(jobid, {job});
+        remove_old_markers(jobid);
+        if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid});
+            tvk_exists(folder) && tvk_rename(folder, *trash / jobid) != 0)
+            del_dir(folder); // the disk is full, and the room is needed most
+        erase_row(jobid);
+    }
+    give_up(std::move(given_up));
+    emptying_ = ktl::run_aside([trash = std::move(trash)]() mutable { trash.reset(); });
     save();
 }
 
-void finalize_queue::discard(const std::string &jobid) {
-    if (const finalize_row_t &row = *find(jobid); !(row.status & FINALIZE_ENDED_WELL))
-        give_up({row.capture_path}); // again: the server may have been off when it ended
-    finalize_marker_remove(jobid, {job});
-    remove_old_markers(jobid);
-    if (std::string folder = gen_path({KTL_ENV->path_tmp, jobid});
-        tvk_exists(folder) && !move_to_trash(folder))
-        del_dir(folder); // the disk is full, and the room is needed most
-    has_trash_ = true;
-    erase_row(jobid);
-}
-
-void finalize_queue::empty_trash() {
-    const bool is_busy = emptying_.valid() && !ktl::is_done(emptying_);
-    if (is_busy || !std::exchange(has_trash_, false) || !tvk_exists(trash_path()))
-        return;
-    std::vector<std::string> names = dir_list(trash_path()).value_or(std::vector<std::string>());
-    if (!names.empty())
-        emptying_ = ktl::run_aside([trash = trash_path(), names] {
-            for (const std::string &name : names)
-                del_dir(gen_path({trash, name}));
-        });
-}
-
-// On the worker's thread. Progress that nobody has read yet is overtaken by the next.
-void finalize_queue::post(const finalize_status_t &report) {
-    std::unique_lock lock(reports_mutex_);
-    bool was_empty = reports_.empty();
-    if (!was_empty && report.ges && reports_.back().code == report.code)
-        reports_.pop_back();
-    reports_.push_back(report);
-    lock.unlock();
-    if (was_empty)
-        observer_.reports_waiting();
-}
-
 void finalize_queue::apply_reports() {
-    std::unique_lock lock(reports_mutex_);
-    std::vector<finalize_status_t> reports = std::exchange(reports_, {});
-    lock.unlock();
-    for (const finalize_status_t &report : reports) {
-        apply(*row_of(worker_->jobid()), report); // a row stays as long as its worker
+    if (!worker_)
+        return;
+    for (const finalize_status_t &report : worker_->take_reports()) {
+        apply(*row_of(worker_->jobid), report); // a row stays as long as its worker
         if (report.last)
             worker_ended();
     }
@@ -468,29 +431,31 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
         row.progress = executes ? int(std::min(100LL, report.pos * 100LL / report.ges)) : 0;
         break;
     }
-    case FINALIZE_REPORT_READY:
+    case FINALIZE_REPORT_READY: {
         // Who deletes finalized jobs must not be offered pages that no output holds.
-        return is_partial(row.jobid) ? end_job(row, FINALIZE_MODIFIED, modified)
-                                     : end_job(row, FINALIZE_READY, ready);
+        const auto request = finalize_read_ticket(row.jobid, job);
+        return end_job(row, request && request->takes_marked_pages() ? modified : ready);
+    }
     case FINALIZE_REPORT_DELETED:
-        return end_job(row, FINALIZE_DELETED, deleted);
+        return end_job(row, deleted);
     case FINALIZE_REPORT_FINALIZED_DELETED:
-        return end_job(row, FINALIZE_FINALIZED_DELETED, deleted2);
+        return end_job(row, deleted2);
     case FINALIZE_REPORT_ERROR:
         row.result = report.result;
         row.failed_at = finalize_queue_place();
         set_status(row, FINALIZE_ERROR);
         save(); // before the marker tells whoever watches
-        return end_job(row, FINALIZE_ERROR, error);
+        return end_job(row, error);
     case FINALIZE_REPORT_PAUSE:
         if (!report.last) // the worker may still need its marker
             return;
-        return end_job(row, FINALIZE_PAUSE, paused);
+        return end_job(row, paused);
     }
     observer_.row_changed(row);
 }
 
-void finalize_queue::end_job(finalize_row_t &row, int status, finalize_marker marker) {
+void finalize_queue::end_job(finalize_row_t &row, finalize_marker marker) {
+    const int status = std::ranges::find(marker_states, marker, &marker_state::first)->second;
     LogPrint(1, "finalize_status: %s %s\n", row.jobid.c_str(), finalize_get_status_str(status));
     finalize_marker_move(row.jobid, job, marker);
     read_marker(row, marker);
@@ -498,7 +463,7 @@ void finalize_queue::end_job(finalize_row_t &row, int status, finalize_marker ma
 }
 
 void finalize_queue::worker_ended() {
-    finalize_row_t &ended = *row_of(worker_->jobid());
+    finalize_row_t &ended = *row_of(worker_->jobid);
     worker_.reset();
     if (ended.status == FINALIZE_ABORTED)
         finalize_marker_remove(ended.jobid, {job});

@@ -16,7 +16,6 @@
 #include <future>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <set>
 
 // Whoever shows the queue.
@@ -44,8 +43,7 @@ public:
 
     bool start_auto = true;
 
-    // Takes in new tickets and notes edited jobs. The first look loads the queue as it was left. The
-    // temporary files of removed jobs are deleted from here on, by a thread of their own.
+    // Takes in new tickets and notes edited jobs. The first look loads the queue as it was left.
     void check_new_jobs();
     // Starts the first job that can go on, unless the start is by hand.
     void start_jobs();
@@ -73,23 +71,20 @@ public:
 
 private:
     finalize_row_t *row_of(cstr jobid);
-    bool runs(cstr jobid) const { return worker_ && jobid == worker_->jobid(); }
+    bool runs(cstr jobid) const { return worker_ && jobid == worker_->jobid; }
     void load();
     void watch();
     void let_go();
     bool has_news();
     void look_for_paths();
-    bool deletion_has_begun(cstr jobid) const;
     void pick_up(const std::string &jobid);
     void add_row(const std::string &jobid, finalize_marker marker, int status);
     void erase_row(const std::string &jobid);
-    void discard(const std::string &jobid);
-    void empty_trash();
+    void discard(const std::vector<std::string> &jobids);
     void set_status(finalize_row_t &row, int status);
     void start(finalize_row_t &row);
-    void post(const finalize_status_t &report);
     void apply(finalize_row_t &row, const finalize_status_t &report);
-    void end_job(finalize_row_t &row, int status, finalize_marker marker);
+    void end_job(finalize_row_t &row, finalize_marker marker);
     void worker_ended();
     void close_ranks();
     void save();
@@ -102,12 +97,8 @@ private:
     std::set<std::string> told_;
     ktl::folder_watch folder_; // of the markers and the list
     std::chrono::steady_clock::time_point next_look_at_all_;
-    bool has_trash_ = true; // an earlier program may have left some
-    std::future<void> emptying_;
+    std::future<void> emptying_; // of the folders that removed jobs have left
     std::future<std::map<std::string, std::string>> missing_paths_; // by job; empty for those that are back
     std::chrono::steady_clock::time_point next_look_;
-
-    std::mutex reports_mutex_;
-    std::vector<finalize_status_t> reports_;
-    std::unique_ptr<finalize_thread_t> worker_; // until its last report is applied
+    std::shared_ptr<finalize_thread_t> worker_; // until its last report is applied
 };

@@ -2,11 +2,16 @@
 #pragma once
 
 #include "base/core/cstr.h"
+#include "base/core/flags.h"
 #include "finalize/status.h"
 
+#include <atomic>
 #include <functional>
+#include <future>
 #include <memory>
+#include <mutex>
 #include <string>
+#include <vector>
 
 enum : int {
     FINALIZE_REPORT_START = 0,
@@ -32,14 +37,16 @@ struct finalize_status_t {
     std::string path;     // that is missing; empty when its server does not answer
 };
 
-class finalize_thread_t {
+// Its thread holds it too, and may outlive its owner.
+class finalize_thread_t : public std::enable_shared_from_this<finalize_thread_t> {
 public:
-    // `report` is called on the worker's thread.
-    finalize_thread_t(cstr jobid, std::function<void(const finalize_status_t &)> report);
-    ~finalize_thread_t() { stop(FINALIZE_THREAD_DESTROY); }
-    finalize_thread_t(const finalize_thread_t &) = delete;
+    // `on_report` is called on the worker's thread, when take_reports() has something again.
+    finalize_thread_t(cstr jobid, std::function<void()> on_report)
+        : jobid(jobid.str()), on_report_(std::move(on_report)) {}
 
-    // Also again after an end. False while it runs, and when there is no thread to be had.
+    const std::string jobid;
+
+    // Once. False when there is no thread to be had.
     [[nodiscard]] bool start();
     // A pause lets the statement at hand finish; the other two end an outside program or a script too. From
     // then on the worker reports the stop or the pause in place of its steps. Only a success is still
@@ -47,9 +54,23 @@ public:
     // `patience` for one that hangs.
     void stop(int request);
     bool busy() const;
-    const std::string &jobid() const;
+    // Those since the last call. Progress that nobody has read is overtaken by the next.
+    std::vector<finalize_status_t> take_reports();
 
 private:
-    class work;
-    const std::shared_ptr<work> work_; // its thread may outlive this object
+    void run();
+    void finalize();
+    void tell(const finalize_status_t &status);
+    void report(const finalize_status_t &status);
+    void report_success(int outcome);
+    finalize_stop_test_t stop_test(int progress_code);
+
+    std::future<void> end_;
+    std::atomic<int> request_ = 0;
+    ktl::stop_flag interrupt_;
+    bool paused_ = false; // as reported; the thread's own
+
+    std::recursive_mutex mutex_;
+    std::function<void()> on_report_;
+    std::vector<finalize_status_t> reports_;
 };

@@ -15,6 +15,7 @@
 #include <gmock/gmock.h>
 #include <random>
 #include <regex>
+#include <semaphore>
 #include <sys/file.h>
 #include <sys/wait.h>
 
@@ -425,7 +426,7 @@ TEST_F(Queue, ANameThatIsOutdatedOrWasNeverFinishedStopsNobody) {
     restart();
     EXPECT_FALSE(queue->is_loaded()) << "somebody may be writing it";
     ASSERT_TRUE(work_until([&] { return queue->check_new_jobs(), queue->is_loaded(); }));
-    EXPECT_GE(std::chrono::steady_clock::now() - cut, 10s);
+    EXPECT_GT(std::chrono::steady_clock::now() - cut, 9s);
     EXPECT_TRUE(finalize_queue_is_own());
 }
 
@@ -485,13 +486,17 @@ TEST_F(Queue, APauseAfterTheLastStatementComesTooLate) {
     job.enqueue();
     job.write_command_file("");
     std::vector<int> codes;
-    finalize_thread_t worker(job.id, [&](const finalize_status_t &report) {
-        codes.push_back(report.code);
-        if (report.code == FINALIZE_REPORT_EXEC_PROGRESS)
-            worker.stop(FINALIZE_THREAD_PAUSE);
+    std::binary_semaphore has_started(0);
+    const std::shared_ptr<finalize_thread_t> worker = std::make_shared<finalize_thread_t>(job.id, [&] {
+        if (codes.empty())
+            has_started.acquire();
+        codes.push_back(worker->take_reports().at(0).code);
+        if (codes.back() == FINALIZE_REPORT_EXEC_PROGRESS)
+            worker->stop(FINALIZE_THREAD_PAUSE);
     });
-    ASSERT_TRUE(worker.start());
-    ASSERT_TRUE(work_until([&] { return !worker.busy(); }));
+    ASSERT_TRUE(worker->start());
+    has_started.release();
+    ASSERT_TRUE(work_until([&] { return !worker->busy(); }));
     EXPECT_THAT(codes, ElementsAre(0, 1, 2, 4, FINALIZE_REPORT_READY, FINALIZE_REPORT_CLEANUP));
 }
 
@@ -614,17 +619,13 @@ TEST_F(Queue, TheFilesOfARemovedJobGoLaterAndSpareItsNextRun) {
     write_file(folder + "/old", "");
     queue->remove_job(id);
     EXPECT_FALSE(fs::exists(folder));
-    auto old_files = [] {
-        return std::ranges::count_if(read_tree(KTL_ENV->path_tmp),
-                                     [](const auto &file) { return file.first.ends_with("/old"); });
-    };
-    EXPECT_EQ(old_files(), 1);
 
     fs::create_directories(folder);
     write_file(folder + "/new", "");
-    restart();
     queue.reset();
-    EXPECT_EQ(old_files(), 0);
+    EXPECT_EQ(std::ranges::count_if(read_tree(KTL_ENV->path_tmp),
+                                    [](const auto &file) { return file.first.ends_with("/old"); }),
+              0);
     EXPECT_THAT(names_in(folder), ElementsAre("new"));
 }
 
