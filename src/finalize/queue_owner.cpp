@@ -7,6 +7,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "common/ktl_env.h"
+#include "finalize/answers.h"
 
 #include <algorithm>
 #include <atomic>
@@ -20,12 +21,8 @@
 
 namespace {
 
-using std::chrono::steady_clock;
-
 std::atomic<bool> named_us = false; // this program has written the file
-// Since when it is not whole. A power cut may leave that, or a writer that is just at it.
-std::atomic<steady_clock::time_point> torn_since = steady_clock::time_point();
-constexpr std::chrono::seconds longest_write{10};
+constexpr std::chrono::nanoseconds longest_write = std::chrono::seconds(10);
 
 std::string host_file() {
     return gen_path({KTL_ENV->path_finalize_jobs, "job-list-host"});
@@ -35,49 +32,42 @@ constexpr const char *unknown = "?";
 
 // What the file says: "HOST BOOT-ID ACCOUNT". Older programs write the first word only.
 struct owner_t {
+    std::string line;
     std::string host = unknown; // also of a file that is just being written, or cannot be read
     std::string boot, account;
 
-    bool operator==(const owner_t &) const = default;
     // A machine may get another name while it runs.
     bool is_here() const { return host == ktl::host_name() || (!boot.empty() && boot == ktl::boot_id()); }
     std::string place() const { return account.empty() ? host : host + " (" + account + ')'; }
 };
 
-owner_t this_program() {
-    return {.host = ktl::host_name(), .boot = ktl::boot_id(), .account = ktl::user_name()};
+std::string own_line() {
+    return ktl::host_name() + ' ' + ktl::boot_id() + ' ' + ktl::user_name() + '\n';
 }
 
-// None where nobody has the queue.
+// None where nobody has the queue. Of a file that is not whole somebody may just write the rest; later it is
+// what a power cut has left, and goes.
 std::optional<owner_t> named_owner() {
     ktl::unique_fd file(tvk_open(host_file(), O_RDONLY));
-    if (!file && errno == ENOENT) {
-        torn_since = steady_clock::time_point();
+    if (!file && errno == ENOENT)
         return std::nullopt;
-    }
     char text[512];
     const ssize_t length = ktl::read_all(file.get(), text, sizeof text);
-    const std::string_view line(text, std::max<ssize_t>(length, 0));
-    owner_t owner;
-    const bool is_torn = length >= 0 && !line.ends_with('\n');
-    if (!is_torn) {
-        torn_since = steady_clock::time_point();
-        std::istringstream(std::string(line)) >> owner.host >> owner.boot >> owner.account;
-        return owner;
+    owner_t owner{.line = std::string(text, std::max<ssize_t>(length, 0))};
+    if (owner.line.ends_with('\n')) {
+        std::istringstream(owner.line) >> owner.host >> owner.boot >> owner.account;
+    } else if (length >= 0
+               && finalize_moment(KTL_ENV->path_finalize_jobs) - finalize_change_time(host_file())
+                      > longest_write.count()) {
+        tvk_unlink(host_file());
+        return std::nullopt;
     }
-    steady_clock::time_point since = torn_since;
-    if (since == steady_clock::time_point())
-        torn_since = since = steady_clock::now();
-    return steady_clock::now() - since < longest_write ? std::optional(owner) : std::nullopt;
-}
-
-std::string line_of(const owner_t &owner) {
-    return owner.host + ' ' + owner.boot + ' ' + owner.account + '\n';
+    return owner;
 }
 
 // The file is there as a whole or not at all. Another machine may be faster.
-void write_name(const owner_t &owner) {
-    const std::string text = line_of(owner), draft = host_file() + '-' + owner.host;
+void write_name() {
+    const std::string text = own_line(), draft = host_file() + '-' + ktl::host_name();
     const bool is_written = tvk_copy_mem_to_file(text, draft, COPY_SHARED) == 0;
     if (is_written && ::link(draft.c_str(), host_file().c_str()) != 0 && errno != EEXIST) // no links there
         if (ktl::unique_fd file(tvk_open(host_file(), O_WRONLY | O_CREAT | O_EXCL, 0666)); file)
@@ -127,11 +117,11 @@ bool finalize_queue_owner::take() {
     const bool may_take =
         lock && tvk_exists(KTL_ENV->path_finalize_jobs); // while the home is off, the queue would seem empty
     std::optional<owner_t> owner = named_owner();
-    const bool is_outdated = owner && owner->is_here() && *owner != this_program(); // left by a kill
+    const bool is_outdated = owner && owner->is_here() && owner->line != own_line(); // left by a kill
     if (may_take && (!owner || is_outdated)) {
-        if (is_outdated || torn_since.load() != steady_clock::time_point())
+        if (is_outdated)
             tvk_unlink(host_file());
-        write_name(this_program());
+        write_name();
         owner = named_owner();
     }
     const bool is_here = !owner || owner->is_here();
@@ -141,24 +131,24 @@ bool finalize_queue_owner::take() {
         return false;
     named_us = owner.has_value();
     lock_ = std::move(*lock);
-    return has_it_ = true;
+    return bool(lock_);
 }
 
 bool finalize_queue_owner::take_over() {
     LogPrint(1, "finalize queue: taken over from >%s<\n", other_place_.c_str());
     // The other may live and hold the lock. It lets go of that when it reads this name.
-    return tvk_copy_mem_to_file(line_of(this_program()), host_file(), COPY_SHARED) == 0 && take();
+    return tvk_copy_mem_to_file(own_line(), host_file(), COPY_SHARED) == 0 && take();
 }
 
 void finalize_queue_owner::release() {
-    if (std::exchange(has_it_, false) && named_us.exchange(false))
+    if (lock_ && named_us.exchange(false))
         if (const std::optional<owner_t> owner = named_owner(); owner && owner->is_here())
             tvk_unlink(host_file());
     lock_.reset();
 }
 
 bool finalize_queue_owner::holds() const {
-    return has_it_ && is_own(true); // a share that is off for a moment takes nothing away
+    return lock_ && is_own(true); // a share that is off for a moment takes nothing away
 }
 
 bool finalize_queue_is_own() {

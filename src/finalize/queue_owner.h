@@ -27,8 +27,7 @@ public:
     const std::string &other_place() const { return other_place_; }
 
 private:
-    bool has_it_ = false;
-    ktl::unique_fd lock_;
+    ktl::unique_fd lock_; // while it has the queue
     std::string other_host_, other_place_;
 };
 
