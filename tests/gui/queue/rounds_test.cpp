@@ -8,6 +8,7 @@
 
 #include "base/core/format.h"
 #include "common/ktl_env.h"
+#include "finalize/answers.h"
 #include "finalize/job_list.h"
 #include "gui/queue/request.h"
 #include "gui/toolkit/message_box.h"
@@ -280,6 +281,12 @@ struct Rounds : queue_test {
 
     // Other people
 
+    // Until a disk tells another time, which takes longer on a busy machine.
+    void tick() const {
+        const std::int64_t now = finalize_moment(KTL_ENV->path_tmp);
+        while (finalize_moment(KTL_ENV->path_tmp) == now)
+            ::usleep(1000);
+    }
     void bring(const std::string &path, bool in_a_run = false) {
         note("a colleague %s %s", files.contains(path) ? "changes" : "brings", path.c_str());
         fs::create_directories(fs::path(at(path)).parent_path());
@@ -325,9 +332,9 @@ struct Rounds : queue_test {
             for (book &other : books)
                 if (other.is_queued && (other.makes(path) || other.may_replace(path)))
                     other.reason = path + " came since the question";
-        ::usleep(10000); // a disk tells no shorter times
+        tick();
         goes ? take(path) : bring(path, in_a_run);
-        ::usleep(10000);
+        tick();
     }
 
     // While a job runs, but so far from the page at hand that it has to notice.
@@ -439,7 +446,7 @@ struct Rounds : queue_test {
         of.is_queued = true; // for those who meddle
         note("%s: %s finalized%s", of.name.c_str(), selection ? "its marked pages are" : "it is",
              of.deletes ? " and deleted" : "");
-        ::usleep(10000);
+        tick();
         answer_questions(of, is_determined);
         const auto ask = selection == FINALIZE_ALL_IMAGES      ? tvk_finalize_job
                          : selection == FINALIZE_MARKED_IMAGES ? tvk_finalize_marked_images
