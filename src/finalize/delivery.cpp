@@ -1,6 +1,7 @@
 #include "finalize/delivery.h"
 
 #include "base/core/ascii.h"
+#include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/atomic_file.h"
 #include "base/files/copy.h"
@@ -8,12 +9,17 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "finalize/exec.h"
+#include "finalize/finalize_path.h"
 #include "finalize/status.h"
 #include "image/whole_file.h"
 
 #include <algorithm>
 #include <climits>
+#include <fcntl.h>
 #include <filesystem>
+#include <fstream>
+#include <regex>
+#include <sys/sysmacros.h>
 
 namespace ktl::finalize {
 
@@ -56,28 +62,68 @@ bool is_written_by_other(const std::string &file, cstr capture_path) {
 
 } // namespace
 
-void delivery::open(const answers &answered) {
-    answers_ = answered;
-    list_ = read_removal_list(capture_path_);
-    for (removal_list::file &file : list_.files)
+// Only a first run makes the folder, and never the finalize path above it: that of a share which is not
+// mounted would come to lie on the local disk.
+void delivery::open() {
+    const std::string &folder = *head_.image_path;
+    places_ = finalize_output_folders(ticket_);
+    check_places();
+    if (resumes_ && !tvk_exists(folder))
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", folder.c_str());
+    answers_ = answers(ticket_, folder, head_.text_path.value_or(folder), head_.index_file);
+    list_ = read_removal_list(ticket_.capture_path);
+    for (const removal_list::file &file : list_.files)
         names_.emplace(file.path, &file);
     if (!resumes_)
         answers_.check(list_, log_);
+    if (!progress_.make_folder(folder)) // the statement that needs it fails
+        return;
+    folder_.reset(tvk_open(folder, O_PATH | O_DIRECTORY));
+    struct stat status {};
+    ::fstat(folder_.get(), &status);
+    // Not the number of the device, which changes when a share is mounted again.
+    const std::string number = std::to_string(status.st_ino);
+    if (!resumes_) {
+        ticket_.image_folder = number;
+        return sync_folder(folder); // else it could be missing after a power cut
+    }
+    is_renumbered_ = !(ticket_.image_folder + ' ').starts_with(number + ' '); // older versions add a path
 }
 
-void delivery::begin(const std::string &file, int position, bool is_page, bool is_done) {
+void delivery::check_folder() const {
+    if (folder_ && !is_still_at(folder_.get(), head_.image_path))
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: the folder of the outputs has gone >%s<",
+                  head_.image_path->c_str());
+}
+
+// The texts and the trace log may have a server of their own.
+void delivery::check_places() const {
+    check_folder();
+    if (const std::string missing = finalize_missing_folder(ticket_.capture_path, places_); !missing.empty())
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", missing.c_str());
+}
+
+void delivery::begin(const std::string &file, int position, bool is_page) {
+    step_.emplace(file, false);
+    if (!contains(file))
+        return;
     const removal_list::file &noted = *names_.at(file);
     // The build has looked for it, but another workstation may have been faster.
     if (!outputs_.contains(file) && answers_.must_be_new(file) && tvk_exists(file)
         && !(owns_all_ || (resumes_ && is_as_delivered(noted))))
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: File >%s< exist", file.c_str());
+    const bool is_done = position <= progress_.done();
     // What became of it before a kill is not known.
     outputs_.emplace(file, output{position, is_page, is_done && (owns_all_ || !noted.stamp.empty())});
-}
 
-void delivery::remove_broken_copies(const std::string &folder) const {
-    if (!tvk_exists(folder))
+    // A folder that holds outputs already is never made again, since they would be missing in it.
+    const std::string folder = fs::path(file).parent_path();
+    const bool is_first = output_folders_.insert(folder).second, is_there = tvk_exists(folder);
+    if (((!is_first || is_done) && !is_there) || (is_done && is_renumbered_ && !tvk_exists(file)))
+        log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: the outputs have gone from >%s<", folder.c_str());
+    if (!is_first || !is_there)
         return;
+    // What copies left there that were broken off with their share, or killed: nobody else removes it.
     for (const std::string &name : dir_list(folder, ".tmp").value_or(std::vector<std::string>()))
         if (std::string target = atomic_file_target(name);
             !target.empty() && contains(gen_path({folder, target})))
@@ -85,8 +131,8 @@ void delivery::remove_broken_copies(const std::string &folder) const {
 }
 
 void delivery::end_step(bool scripts_run) {
-    for (const std::string &file : step_) {
-        remove_old(file); // also that of another job, which would come back later
+    for (const auto &[file, has_old] : step_) {
+        tvk_unlink(old_path(file)); // also that of another job, which would come back later
         const auto made = outputs_.find(file);
         if (struct stat status{}; made != outputs_.end() && tvk_stat(file, status) == 0) {
             made->second.is_there |= !scripts_run;
@@ -94,7 +140,6 @@ void delivery::end_step(bool scripts_run) {
         }
     }
     step_.clear();
-    kept_.clear();
 }
 
 void delivery::keep_old(const std::string &file) {
@@ -111,23 +156,19 @@ void delivery::keep_old(const std::string &file) {
         if (tvk_rename(file, old) != 0)
             log_.fail(FINALIZE_ERR_MOVE, "ERROR: move file >%s<->%s<", file.c_str(), old.c_str());
     }
-    kept_.push_back(file);
+    step_[file] = true;
 }
 
 void delivery::restore_old(const std::string &file) {
     outputs_.erase(file); // what stands there is not this run's
-    step_.erase(file);
-    if (std::erase(kept_, file) && tvk_rename(old_path(file), file) != 0)
+    if (const auto left = step_.extract(file); left && left.mapped() && tvk_rename(old_path(file), file) != 0)
         log_.line("WARNING: move file back >%s<", file.c_str());
 }
 
 void delivery::restore_all() {
-    for (const std::string &file : std::vector(kept_))
-        restore_old(file);
-}
-
-void delivery::remove_old(const std::string &file) {
-    tvk_unlink(old_path(file));
+    for (const auto &[file, has_old] : std::map(step_))
+        if (has_old)
+            restore_old(file);
 }
 
 std::vector<std::string> delivery::files_there() const {
@@ -143,34 +184,50 @@ void delivery::allow_to_miss(const std::vector<std::string> &files, bool scripts
         outputs_.at(file).is_there = !scripts_run && tvk_exists(file);
 }
 
-delivery::findings delivery::check(bool may_miss) const {
-    findings found;
+bool delivery::check(bool captures_go, bool has_errors) {
+    check_places();
+    const bool has_batch = !cstr(head_.batch_file).empty();
+    bool has_all = true, has_lost = false;
+    std::optional<int> first_damaged; // position
+    files_by_number by_number;
     std::map<std::string, std::string> by_name;
     for (const auto &[file, made] : outputs_) {
         struct stat status {};
         if (tvk_stat(file, status) != 0) {
-            if (!may_miss)
+            if (captures_go && !has_batch)
                 log_.fail(FINALIZE_ERR_MISSING_FILES, "ERROR: missing output >%s<", file.c_str());
             if (made.is_there)
                 log_.line("WARNING: missing output >%s<", file.c_str());
-            found.has_lost |= made.is_there;
-            found.is_complete = false;
+            has_lost |= made.is_there;
+            has_all = false;
             continue;
         }
-        auto [same_number, new_number] = found.files.try_emplace({status.st_dev, status.st_ino}, file);
+        auto [same_number, new_number] = by_number.try_emplace({status.st_dev, status.st_ino}, file);
         auto [same_name, new_name] = by_name.try_emplace(to_lower(file), file);
         if (!new_number || (!new_name && is_one_file_by_case(file, same_name->second)))
             log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: one file for two outputs >%s<>%s<",
                       (new_number ? same_name->second : same_number->second).c_str(), file.c_str());
         if (is_damaged_as(file, file, made.is_page) || (status.st_size == 0 && made.is_filled)) {
             log_.line("ERROR: damaged since it was made >%s<", file.c_str());
-            found.first_damaged = std::min(made.position, found.first_damaged.value_or(made.position));
+            first_damaged = std::min(made.position, first_damaged.value_or(made.position));
         }
     }
-    return found;
+    if (first_damaged) {
+        progress_.step_back(*first_damaged);
+        throw failure{FINALIZE_ERR_DAMAGED_OUTPUT};
+    }
+    const bool is_complete = !has_errors && (has_all || has_batch);
+    note(is_complete);
+    if (is_complete && !ticket_.merge && !ticket_.takes_marked_pages())
+        name_leftovers(by_number);
+    folder_.reset();
+    return !has_lost;
 }
 
 void delivery::note(bool is_complete) {
+    if (!progress_.has_begun() || !folder_)
+        return;
+    check_places();
     for (removal_list::file &file : list_.files) {
         const auto made = outputs_.find(file.path);
         if (is_complete || made != outputs_.end() || (owns_all_ && answers_.must_be_new(file.path)))
@@ -178,22 +235,42 @@ void delivery::note(bool is_complete) {
         if (file.stamp.empty() && made != outputs_.end() && made->second.is_there)
             file.stamp = "gone"; // which no script has carried off
     }
-    if (tvk_copy_mem_to_file(list_.statements(), removal_list_path(capture_path_), 0) != 0)
-        log_.line("WARNING: write >%s<", removal_list_path(capture_path_).c_str());
+    if (tvk_copy_mem_to_file(list_.statements(), removal_list_path(ticket_.capture_path), 0) != 0)
+        log_.line("WARNING: write >%s<", removal_list_path(ticket_.capture_path).c_str());
 }
 
-int delivery::name_leftovers(const files_by_number &outputs, const std::string &images,
-                             const std::set<std::string> &folders) const {
-    return int(std::ranges::count_if(list_.leftovers, [&](const removal_list::file &file) {
+// The files that earlier runs have made in these folders and this one has not. They may be the last pages of
+// a book that has lost some, or all that there is of the masters: only the operator knows.
+void delivery::name_leftovers(const files_by_number &outputs) const {
+    int count = 0;
+    for (const removal_list::file &file : list_.leftovers) {
         struct stat status {};
-        const bool is_beside =
-            file.path.starts_with(images + '/') || folders.contains(fs::path(file.path).parent_path());
+        const bool is_beside = file.path.starts_with(*head_.image_path + '/')
+                               || output_folders_.contains(fs::path(file.path).parent_path());
         if (!is_beside || !is_as_delivered(file) || tvk_stat(file.path, status) != 0
             || outputs.contains({status.st_dev, status.st_ino})) // by another spelling
-            return false;
+            continue;
         log_.line("INFO: still there from an earlier run >%s<", file.path.c_str());
-        return true;
-    }));
+        count++;
+    }
+    if (count)
+        progress_.try_to_note({{FINALIZE_KEY_LEFTOVERS, count}});
+}
+
+bool delivery::uploads_later() const {
+    static const std::regex later(" - fuse(\\.rclone | [a-z]{1,7}://)");
+    std::set<std::string> devices, folders = output_folders_;
+    folders.insert(*head_.image_path);
+    for (const std::string &folder : folders)
+        if (struct stat status{}; tvk_stat(folder, status) == 0)
+            devices.insert(format(" %u:%u ", ::major(status.st_dev), ::minor(status.st_dev)));
+    std::ifstream mounts("/proc/self/mountinfo");
+    for (std::string mount; std::getline(mounts, mount);)
+        if (std::regex_search(mount, later) && std::ranges::any_of(devices, [&](const auto &device) {
+                return mount.find(device) != mount.npos;
+            }))
+            return true;
+    return false;
 }
 
 } // namespace ktl::finalize

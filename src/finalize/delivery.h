@@ -1,4 +1,5 @@
-// The files that a run delivers: whose file stands under each name, and what becomes of it.
+// The files that a run delivers: whether their folder is still there, whose file stands under each name, and
+// what becomes of it.
 //
 // A file that may be replaced waits beside the new one, as ".NAME.old", until that is whole; when the run is
 // broken off it comes back. After an end in order the removal list tells by size and time which files are the
@@ -6,6 +7,8 @@
 #pragma once
 
 #include "finalize/answers.h"
+#include "finalize/command_file.h"
+#include "finalize/progress.h"
 
 #include <map>
 #include <optional>
@@ -17,56 +20,47 @@ namespace ktl::finalize {
 // Every step throws a failure when it cannot be done.
 class delivery {
 public:
-    delivery(std::string capture_path, const finalize_ticket_t &ticket, const job_log &log)
-        : capture_path_(std::move(capture_path)),
+    // The head may be read later, but before open(), which notes in the ticket which folder that is.
+    delivery(finalize_ticket_t &ticket, const head_t &head, progress &progress, const job_log &log)
+        : ticket_(ticket),
+          head_(head),
           resumes_(!ticket.image_folder.empty()),
           owns_all_(resumes_ && !ticket.machine.empty()),
+          progress_(progress),
           log_(log) {}
 
     // A run that has not begun looks whether the answers hold still.
-    void open(const answers &answered);
+    void open();
     const answers &answered() const { return answers_; }
+    bool resumes() const { return resumes_; }
+    // Disks are unplugged, and shares go away.
+    void check_folder() const;
     // Other files are only steps on the way.
     bool contains(const std::string &file) const { return names_.contains(file); }
 
-    // The run comes to a file at this position, where an earlier run may have done the work. Fails when the
-    // name must be new and somebody has taken it.
-    void begin(const std::string &file, int position, bool is_page, bool is_done);
-    // What copies into the folder left that were broken off with their share, or killed: nobody else removes
-    // it.
-    void remove_broken_copies(const std::string &folder) const;
-
-    // The files of the step at hand.
-    void add_to_step(const std::string &file) { step_.insert(file); }
+    // The statement at this position comes to a file, which belongs to the step at hand from here on. Fails
+    // when the name must be new and somebody has taken it.
+    void begin(const std::string &file, int position, bool is_page);
     bool is_in_step(const std::string &file) const { return step_.contains(file); }
-    void leave_step() { step_.clear(); }
-    // They are made. While scripts still run, these may carry them off.
+    // The files of the step are made. While scripts still run, these may carry them off.
     void end_step(bool scripts_run);
 
     // Before an outside program makes a file. It may destroy the one that stands there, and then fail.
     void keep_old(const std::string &file);
     void restore_old(const std::string &file);
     void restore_all();
-    static void remove_old(const std::string &file);
 
     // The script of the last page may carry off all that are there before it.
     std::vector<std::string> files_there() const;
     void allow_to_miss(const std::vector<std::string> &files, bool scripts_run);
 
-    using files_by_number = std::map<std::pair<dev_t, ino_t>, std::string>;
-    struct findings {
-        files_by_number files;
-        bool is_complete = true, has_lost = false; // the second: one that no script has carried off
-        std::optional<int> first_damaged;          // position
-    };
-    // Fails for a missing file unless `may_miss`.
-    findings check(bool may_miss) const;
+    // The last look at the files, which a later program, or the server that holds them, may have damaged.
+    // False when one has gone that no batch script has carried off.
+    bool check(bool captures_go, bool has_errors);
+    // By this the next run of the job tells its own files from those that others have put there since.
     void note(bool is_complete);
-    // The files that earlier runs have made in these folders and this one has not. They may be the last pages
-    // of a book that has lost some, or all that there is of the masters: only the operator knows.
-    int name_leftovers(const files_by_number &outputs, const std::string &images,
-                       const std::set<std::string> &folders) const;
-    void close() { outputs_.clear(); }
+    // Some mounts confirm each write, and their server may refuse it afterwards: nobody hears of that.
+    bool uploads_later() const;
 
 private:
     struct output {
@@ -75,16 +69,25 @@ private:
         bool is_there;          // when its step had ended, with nothing left running that may carry it off
         bool is_filled = false; // when its step had ended
     };
+    using files_by_number = std::map<std::pair<dev_t, ino_t>, std::string>;
 
-    const std::string capture_path_;
+    void check_places() const;
+    void name_leftovers(const files_by_number &outputs) const;
+
+    finalize_ticket_t &ticket_;
+    const head_t &head_;
     const bool resumes_, owns_all_; // an earlier run has begun; and was killed
+    progress &progress_;
     const job_log &log_;
     answers answers_;
+    std::vector<std::string> places_; // finalize_output_folders()
+    unique_fd folder_;                // of the images, until all is complete
+    bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
     removal_list list_;
-    std::unordered_map<std::string, removal_list::file *> names_;
+    std::unordered_map<std::string, const removal_list::file *> names_;
     std::map<std::string, output> outputs_; // that the run has come to
-    std::set<std::string> step_;
-    std::vector<std::string> kept_; // those in whose place another stood
+    std::set<std::string> output_folders_;
+    std::map<std::string, bool> step_; // its files, and whether another stood in their place
 };
 
 } // namespace ktl::finalize

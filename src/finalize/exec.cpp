@@ -6,7 +6,6 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/process/child.h"
-#include "base/text/tvk_text.h"
 #include "common/copy_dir.h"
 #include "common/ktl_env.h"
 #include "finalize/queue_owner.h"
@@ -17,7 +16,6 @@
 
 #include <fstream>
 #include <iterator>
-#include <sys/sysmacros.h>
 #include <thread>
 
 finalize_prop_t finalize_prop;
@@ -46,12 +44,11 @@ run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t
       capture_path_(ticket.capture_path),
       run_folder_(finalize_run_folder(jobid, ticket)),
       owns_captures_(job_extent_of(jobid, capture_path_) != job_extent::file),
-      resumes_(!ticket.image_folder.empty()),
       stop_test_(stop_test),
       interrupt_(interrupt),
       collect_errors_(finalize_prop.error_collection_mode),
-      progress_(jobid_, ticket, run_folder_, log_),
-      delivery_(capture_path_, ticket, log_) {}
+      progress_(jobid_, ticket_, run_folder_, log_),
+      delivery_(ticket_, head_, progress_, log_) {}
 
 int run::execute(int &outcome) {
     log_.open(run_folder_, "exec.log", TVK_LOG_TIME | TVK_LOG_HEADER);
@@ -61,7 +58,7 @@ int run::execute(int &outcome) {
         fail_for_collected_errors();
         progress_.sync();
         check_queue();
-        note(FINALIZE_KEY_OUTCOME, outcome_);
+        progress_.try_to_note({{FINALIZE_KEY_OUTCOME, outcome_}});
         finish_job_files();
         for (const char *passing : {"mpage", "plain", "recover", "special"}) // as large as the pages
             del_dir(gen_path({job_tmp_path(), passing}));
@@ -80,14 +77,10 @@ int run::execute(int &outcome) {
     if (result == FINALIZE_DESTROYED || result == FINALIZE_PAUSED // the next run needs the folder as it is
         || result == FINALIZE_ERR_NO_DESTINATION)                 // where it would be moved to
         return result;
-    if (move_log_files_) {
-        log_.line("move log files to image dir");
-        move_capture_to(gen_path({head_.image_path, "log"}));
-    }
-    if (move_log_files_tmp_) {
-        log_.line("move log files to tmp dir");
-        move_capture_to(job_tmp_path());
-    }
+    if (move_log_files_)
+        move_capture_to("image", gen_path({head_.image_path, "log"}));
+    if (move_log_files_tmp_)
+        move_capture_to("tmp", job_tmp_path());
     return result;
 }
 
@@ -109,7 +102,7 @@ void run::break_off(int result) {
     delivery_.restore_all();
     if (result != FINALIZE_PAUSED && result != FINALIZE_DESTROYED)
         finalize_restore_old_files(capture_path_); // also what an earlier run was killed at
-    note_delivery(false);
+    delivery_.note(false);
     if (result == FINALIZE_STOPPED)
         finish_job_files();
     else
@@ -126,7 +119,7 @@ void run::run_statements() {
     if (*head_.image_path == capture_path_)
         begin_deletion();
     else
-        open_destination();
+        delivery_.open();
     for (const auto &folder : {head_.tmp_dir, head_.ktl_tmp_dir})
         if (folder && cre_dir(nullptr, folder) != 0)
             log_.line("WARNING: create dir >%s<", folder->c_str());
@@ -138,7 +131,7 @@ void run::run_statements() {
             return;
         if (keeps_captures_ && statement.id != key("finish"))
             continue;
-        check_destination();
+        delivery_.check_folder();
         if (!keeps_files(statement))
             last_conversion_ = {};
         run_statement(statement);
@@ -154,24 +147,10 @@ void run::run_statement(const statement_t &statement) {
         return abort_lock();
     case key("finish"):
         return finish();
-    case key("move"):
-    case key("copy"):
-    case key("move_image"):
-    case key("copy_image"):
-    case key("move_file"):
-    case key("move_file_dst"):
-        return transfer(statement);
     case key("copy_dir"):
         return copy_folder(texts[0], texts[1]);
     case key("create_dir"):
         return create_dir(texts[0]);
-    case key("delete_dir"):
-    case key("delete_empty_dir"):
-    case key("delete_dst_dir"):
-    case key("delete_file"):
-        return remove(statement.id, texts[0]);
-    case key("delete_list"):
-        return remove(statement.id, texts[0].empty() ? "" : gen_path({capture_path_, texts[0]}));
     case key("text_file"):
         return text_file(texts[0], texts[1]);
     case key("echo"):
@@ -203,6 +182,9 @@ void run::run_statement(const statement_t &statement) {
     case key("finalized_deleted"):
         outcome_ = FINALIZE_FINALIZED_DELETED;
         return;
+    default: // those that the tables of exec_files.cpp name
+        if (!transfer(statement))
+            remove(statement);
     }
 }
 
@@ -221,12 +203,11 @@ void run::find_taken_files() {
 // it.
 void run::save_pos() {
     if (recovered() || (!in_step() && errors_ == 0)) {
-        check_destination(); // an outside program may have made the folder anew
+        delivery_.check_folder(); // an outside program may have made it anew
         progress_.save(cur_pos_);
     }
-    if (in_step())
-        return;
-    delivery_.end_step(scripts_run());
+    if (!in_step())
+        delivery_.end_step(scripts_run());
 }
 
 // True when an earlier run completed the statement and what it did `is_done` still.
@@ -235,7 +216,7 @@ bool run::skip_recovered(const char *operation, bool is_done) {
         return false;
     log_.line("RECOVERY finalize_exec_%s o=%d:n%d", operation, progress_.done(), cur_pos_);
     if (!in_step())
-        delivery_.leave_step();
+        delivery_.end_step(scripts_run());
     return true;
 }
 
@@ -247,10 +228,7 @@ bool run::skip_output(const char *operation, const std::string &file) {
                          || (taken_.contains(file) && taken_[file] > cur_pos_);
     if (recovered() && !is_made)
         progress_.step_back(cur_pos_);
-    if (!skip_recovered(operation, is_made))
-        return false;
-    delivery::remove_old(file); // the run was killed before it could
-    return true;
+    return skip_recovered(operation, is_made);
 }
 
 void run::test_stop() {
@@ -272,12 +250,6 @@ void run::fail_for_collected_errors() {
         log_.fail(FINALIZE_ERR_COLLECTED, "finalize_exec: %d calls failed", errors_);
 }
 
-// For the operator: the run does not depend on it.
-void run::note(const char *key, int value) {
-    if (!finalize_note_in_ticket(jobid_, {{key, value}}))
-        log_.line("WARNING: write finalize job file");
-}
-
 void run::finish_job_files() {
     std::string file = command_file_path(run_folder_);
     log_.line("move finalize job file to log");
@@ -297,7 +269,7 @@ void run::move_logs_to_tmp() {
     std::string from = gen_path({run_folder_, "log"}), to = gen_path({job_tmp_path(), "log"});
     if (from == to)
         return;
-    if (!tvk_exists(from) || !make_folder(to) || copy_dir(from, to, 0) != 0)
+    if (!tvk_exists(from) || !progress_.make_folder(to) || copy_dir(from, to, 0) != 0)
         return log_.line("finalize_exec_move_log_files_tmp: WARNING copy >%s<->%s<", from.c_str(),
                          to.c_str());
     log_.continue_in(to);
@@ -305,11 +277,12 @@ void run::move_logs_to_tmp() {
         del_dir(from);
 }
 
-void run::move_capture_to(const std::string &folder) {
+void run::move_capture_to(const char *name, const std::string &folder) {
+    log_.line("move log files to %s dir", name);
     if (!tvk_exists(capture_path_) || !owns_captures_)
         return;
     try {
-        if (!make_folder(folder) || copy_dir(capture_path_, folder, COPY_SHARED, interrupt_) != 0)
+        if (!progress_.make_folder(folder) || copy_dir(capture_path_, folder, COPY_SHARED, interrupt_) != 0)
             log_.fail(FINALIZE_ERR_COPY, "ERROR: copy >%s<->%s<", capture_path_.c_str(), folder.c_str());
         progress_.sync();
         log_.close();
@@ -319,16 +292,15 @@ void run::move_capture_to(const std::string &folder) {
     }
 }
 
-// False when the head cannot be read.
-bool run::change_list_flags(std::uint32_t set, std::uint32_t clear) {
+// Fails as told when the head cannot be read.
+void run::change_list_flags(std::uint32_t set, std::uint32_t clear, int error, const char *text) {
     std::optional<img_list_head_t> head = list_ ? img_list_get_head(*list_) : std::nullopt;
     if (!head)
-        return false;
+        log_.fail(error, "%s", text);
     head->flags = (head->flags | set) & ~clear;
     file_list_begin(*list_);
     if (!img_list_set_head(*list_, *head) || file_list_commit(*list_) != 0)
         log_.fail(FINALIZE_ERR_WRITE, "ERROR: write file list head >%s<", list_->list.c_str());
-    return true;
 }
 
 void run::start(cstr list) {
@@ -341,8 +313,8 @@ void run::start(cstr list) {
     for (const img_list_page_t &page : img_list_get_pages(*list_).value_or(std::vector<img_list_page_t>()))
         if (page.entry.flag & IMG_FLAG_IMAGE)
             last_page_ = page.slot;
-    if (!change_list_flags(IMG_HEAD_FINALIZING, 0))
-        log_.fail(FINALIZE_ERR_READ_LIST, "finalize_exec_start: ERROR(121) read file list head");
+    change_list_flags(IMG_HEAD_FINALIZING, 0, FINALIZE_ERR_READ_LIST,
+                      "finalize_exec_start: ERROR(121) read file list head");
     save_pos();
 }
 
@@ -362,18 +334,12 @@ void run::abort_lock() {
     // While the job was paused, or its program down, another workstation may have scanned on.
     if (list_ && !covers_job(*list_, capture_path_))
         log_.fail(FINALIZE_ERR_LIST_CHANGED, "ERROR: The job has pages that were not finalized");
-    const bool scripts_have_ended = await_scripts(finalize_prop.script_patience);
-    progress_.sync();
-    const bool has_all = check_outputs(true);
-    if (!scripts_have_ended || !has_all || uploads_later()) {
-        log_.line("INFO: %s, so the job is not deleted", !scripts_have_ended ? "A script still runs"
-                                                         : !has_all          ? "A file has gone"
-                                                                    : "The destination uploads later");
+    if (const char *doubt = last_doubt(true)) {
+        log_.line("INFO: %s, so the job is not deleted", doubt);
         keeps_captures_ = true;
         return;
     }
-    if (!change_list_flags(IMG_HEAD_ABORT_LOCK, 0))
-        log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(128): read src head");
+    change_list_flags(IMG_HEAD_ABORT_LOCK, 0, FINALIZE_ERR_READ_LIST_HEAD, "ERROR(128): read src head");
     begin_deletion();
     save_pos();
 }
@@ -401,48 +367,30 @@ void run::read_left_running() {
         left_running_.assign(std::istream_iterator<int>(noted), {});
 }
 
-// What a script has left running may yet cut an output, or upload it. False when it does not come to an end.
-bool run::await_scripts(std::chrono::seconds longest) {
-    const auto end = std::chrono::steady_clock::now() + longest;
-    while (scripts_run()) {
-        if (std::chrono::steady_clock::now() > end)
-            return false;
+// Looks at the outputs for the last time. Why one may yet fail, or has gone; null when all are safe.
+const char *run::last_doubt(bool captures_go) {
+    // What a script has left running may yet cut an output, or upload it.
+    const auto end = std::chrono::steady_clock::now()
+                     + (captures_go ? finalize_prop.script_patience : std::chrono::seconds(2));
+    while (scripts_run() && std::chrono::steady_clock::now() < end) {
         test_stop();
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
-    tvk_unlink(left_running_path(capture_path_));
-    return true;
-}
-
-// Some mounts confirm each write, and their server may refuse it afterwards: nobody hears of that.
-bool run::uploads_later() const {
-    std::set<dev_t> devices;
-    std::set<std::string> folders = output_folders_;
-    folders.insert(*head_.image_path);
-    for (const std::string &folder : folders)
-        if (struct stat status{}; tvk_stat(folder, status) == 0)
-            devices.insert(status.st_dev);
-    std::string table = tvk_read_file_to_mem("/proc/self/mountinfo").value_or("");
-    std::string_view mounts = table;
-    while (const auto mount = tvk_get_sub_str(mounts, '\n')) {
-        unsigned major = 0, minor = 0;
-        char type[64] = "", source[8] = "", address[4] = "";
-        const std::size_t end = mount->find(" - ");
-        if (std::sscanf(mount->c_str(), "%*d %*d %u:%u", &major, &minor) == 2 && end != mount->npos
-            && std::sscanf(mount->c_str() + end, " - %63s %7[a-z]%3[:/]", type, source, address) >= 1
-            && (std::string_view(type) == "fuse.rclone"
-                || (std::string_view(type) == "fuse" && std::string_view(address) == "://"))
-            && devices.contains(::makedev(major, minor)))
-            return true;
-    }
-    return false;
+    if (left_running_.empty())
+        tvk_unlink(left_running_path(capture_path_));
+    progress_.sync();
+    const bool has_all = delivery_.check(captures_go, errors_ > 0);
+    return !left_running_.empty()      ? "A script still runs"
+           : !has_all                  ? "A file has gone"
+           : delivery_.uploads_later() ? "The destination uploads later"
+                                       : nullptr;
 }
 
 // The point of no return: after it the job goes, with its command file, so the ticket has to remember this.
 void run::begin_deletion() {
     check_queue();
-    if (!ticket_.output_complete && !finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_OUTPUT_COMPLETE, 1}}))
-        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+    if (!ticket_.output_complete)
+        progress_.note({{FINALIZE_KEY_OUTPUT_COMPLETE, 1}});
     deletes_ = true;
 }
 
@@ -457,17 +405,12 @@ void run::finish() {
     log_.line("finalize_exec_finish");
     if (skip_recovered("finish"))
         return;
-    bool may_yet_fail = keeps_captures_;
-    if (!deletes_ && !keeps_captures_) {
-        may_yet_fail = !await_scripts(std::chrono::seconds(2)) || uploads_later();
-        progress_.sync();
-        may_yet_fail |= !check_outputs(false);
-    }
+    const bool may_yet_fail = keeps_captures_ || (!deletes_ && last_doubt(false));
     // Whoever deletes the job himself has to know it. A part of the book is no reason to delete it.
     if (may_yet_fail && !ticket_.takes_marked_pages())
-        note(FINALIZE_KEY_UPLOADS, 1);
-    if (!change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK))
-        log_.fail(FINALIZE_ERR_READ_LIST_HEAD, "ERROR(127): read src head");
+        progress_.try_to_note({{FINALIZE_KEY_UPLOADS, 1}});
+    change_list_flags(0, IMG_HEAD_FINALIZING | IMG_HEAD_ABORT_LOCK, FINALIZE_ERR_READ_LIST_HEAD,
+                      "ERROR(127): read src head");
     list_.reset();
     save_pos();
 }

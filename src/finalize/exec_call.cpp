@@ -16,7 +16,6 @@
 #include "img-name/multi_page.h"
 #include "img-name/page_path.h"
 
-#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -101,7 +100,7 @@ void run::call(callpar_t call) {
             lend_page(call);
         prepare_call(call);
         result = attempt_call(call);
-        check_destination(); // else the output lies in the empty folder where a disk was mounted
+        delivery_.check_folder(); // else the output lies in the empty folder where a disk was mounted
     } catch (const failure &failed) {
         result = failed.code;
     }
@@ -111,7 +110,7 @@ void run::call(callpar_t call) {
             delivery_.restore_old(call.dstfile);
         }
         end_if_interrupted();
-        check_destination();
+        delivery_.check_folder();
     }
 
     if (call.log && collect_errors_ && result != FINALIZE_OK && !srcid_.empty()) {
@@ -200,7 +199,7 @@ int run::attempt_call(const callpar_t &call) {
     for (int retries = call.retry;; retries--) {
         check_queue();
         tvk_unlink(call.dstfile);
-        result = copy_picture(args, call.dstfile) ? FINALIZE_OK : make_file(args, call);
+        result = make_file(args, call);
         // Converters may end with 0 after a failed write, and OCR after an image that it could not read.
         if (std::string made = cstr(call.tmpfile).not_empty().value_or(call.dstfile);
             result == FINALIZE_OK && is_damaged_as(made, call.dstfile, !srcid_.empty())) {
@@ -233,26 +232,22 @@ int run::attempt_call(const callpar_t &call) {
     return result;
 }
 
-// Spares a conversion whose result is there already: the page itself, or what the program before has made of
-// it for another format. False when it has to be done.
-bool run::copy_picture(const std::vector<std::string> &args, const std::string &file) {
-    const std::optional<conversion_t> conversion = conversion_of(args, file);
-    const auto &[last, made] = last_conversion_;
-    if (!conversion || (!conversion->keeps_source() && conversion != last))
-        return false;
-    const std::string &picture = conversion->keeps_source() ? conversion->source() : made;
-    log_.line("finalize_exec_call copy >%s<->%s<", picture.c_str(), file.c_str());
-    return tvk_copy_file(picture, file, COPY_SHARED | COPY_LAZY) == 0;
-}
-
-// Two programs cannot write every file in its place.
 int run::make_file(std::vector<std::string> args, const callpar_t &call) {
     const std::string &file = call.dstfile, folder = job_tmp_path();
-    const std::string page = args.size() > 3 && is_ocr_program(args[0]) ? args[1] + ".pdf" : "";
     const std::optional<conversion_t> conversion = conversion_of(args, file);
+    // The result of a conversion may be there already: the page itself, or what the program before has made
+    // of it for another format.
+    if (const auto &[last, made] = last_conversion_;
+        conversion && (conversion->keeps_source() || conversion == last)) {
+        const std::string &picture = conversion->keeps_source() ? conversion->source() : made;
+        log_.line("finalize_exec_call copy >%s<->%s<", picture.c_str(), file.c_str());
+        if (tvk_copy_file(picture, file, COPY_SHARED | COPY_LAZY) == 0)
+            return FINALIZE_OK;
+    }
+    const std::string page = args.size() > 3 && is_ocr_program(args[0]) ? args[1] + ".pdf" : "";
     struct stat here {
     }, there{};
-    std::string passing;
+    std::string passing; // two programs cannot write every file in its place
     int result = FINALIZE_OK;
     if (!page.empty() && tvk_exists(page)) { // it was too large: only the text comes from its smaller copy
         passing = gen_path({folder, "passing.pdf"});
@@ -343,7 +338,7 @@ void run::batch(const statement_t &statement) {
     const bool is_last = statement.number == last_page_;
     const std::vector<std::string> others = is_last ? delivery_.files_there() : std::vector<std::string>();
     std::string batch_log = gen_path({log_dir, "finalize-batch.log"});
-    make_folder(job_tmp_path());
+    progress_.make_folder(job_tmp_path());
     int result = run_program({bash, call_sh, script, lend(src), dst, log_dir, batch_log,
                               tvk_path_to_unix(capture_path_), tvk_path_to_unix(head_.image_path), image,
                               head_.job_name.value_or("UnknownJobName"), dst_folder,

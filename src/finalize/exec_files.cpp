@@ -6,12 +6,10 @@
 #include "base/files/own_mode.h"
 #include "base/files/path.h"
 #include "common/copy_dir.h"
-#include "finalize/finalize_path.h"
 #include "finalize/run.h"
 #include "job/job_files.h"
 
 #include <algorithm>
-#include <cstring>
 #include <fcntl.h>
 #include <thread>
 
@@ -60,76 +58,63 @@ bool may_write_to(std::string folder) {
 
 } // namespace
 
-// Also notes the folder as written to. Statements ask before they find that they are done already: the run
-// that did them may have been killed before its files were on disk.
-bool run::make_folder(const std::string &folder) {
-    struct stat status {};
-    if (tvk_stat(folder, status) != 0 && (finalize_make_folder(folder) != 0 || tvk_stat(folder, status) != 0))
-        return false;
-    progress_.note_folder(folder, status.st_dev);
-    return S_ISDIR(status.st_mode);
-}
-
 bool run::make_folder_for(const std::string &file) {
     const std::string folder = folder_of(file);
     if ((folder + '/').starts_with(*head_.image_path + '/') && !may_write_to(folder))
         log_.fail(FINALIZE_ERR_NO_ACCESS, "ERROR: %s may not write to >%s<", user_name().c_str(),
                   folder.c_str());
-    if (delivery_.contains(file))
-        begin_output(file, folder);
-    progress_.begin_outputs(cur_pos_, has_cleared_, ticket_.image_folder);
-    delivery_.add_to_step(file);
-    return make_folder(folder);
+    delivery_.begin(file, cur_pos_, !srcid_.empty());
+    progress_.begin_outputs(cur_pos_, has_cleared_);
+    return progress_.make_folder(folder);
 }
 
 std::string run::source_of(const statement_t &statement) {
+    const int id = statement.id;
     const std::string &name = statement.texts[0];
-    switch (statement.id) {
-    case key("copy_image"):
-    case key("move_image"):
-        return gen_path({capture_path_, name, image_in_slot(statement.number, 84)});
-    case key("move_file"):
-        return gen_path({capture_path_, name});
-    case key("move_file_dst"):
-        return gen_path({head_.image_path, name});
-    }
-    return name;
+    return id == key("copy_image") || id == key("move_image")
+               ? gen_path({capture_path_, name, image_in_slot(statement.number, 84)})
+           : id == key("move_file")     ? gen_path({capture_path_, name})
+           : id == key("move_file_dst") ? gen_path({head_.image_path, name})
+                                        : name;
 }
 
-void run::transfer(const statement_t &statement) {
-    const transfer_kind &kind = *std::ranges::find(transfer_kinds, statement.id, &transfer_kind::id);
+bool run::transfer(const statement_t &statement) {
+    const auto kind = std::ranges::find(transfer_kinds, statement.id, &transfer_kind::id);
+    if (kind == std::end(transfer_kinds))
+        return false;
     std::string src = source_of(statement), dst = statement.texts[1];
-    if (kind.id != key("copy") && kind.id != key("move"))
+    if (kind->id != key("copy") && kind->id != key("move"))
         dst = gen_path({head_.image_path, dst});
-    const char *verb = kind.copies ? "copy" : "move";
-    log_.line("finalize_exec_%s %s >%s<->%s<", kind.operation, verb, src.c_str(), dst.c_str());
+    const char *verb = kind->copies ? "copy" : "move";
+    log_.line("finalize_exec_%s %s >%s<->%s<", kind->operation, verb, src.c_str(), dst.c_str());
 
     if (!make_folder_for(dst))
-        log_.fail(FINALIZE_ERR_CREATE_DIR, "finalize_exec_%s ERROR(%d): create dir >%s<", kind.operation,
-                  kind.folder_error, folder_of(dst).c_str());
-    if (skip_output(kind.operation, dst))
-        return;
+        log_.fail(FINALIZE_ERR_CREATE_DIR, "finalize_exec_%s ERROR(%d): create dir >%s<", kind->operation,
+                  kind->folder_error, folder_of(dst).c_str());
+    if (skip_output(kind->operation, dst))
+        return true;
     struct stat source {};
     bool has_source = tvk_stat(src, source) == 0;
     // By an earlier run, whose position was lost or does not count.
-    bool moved_already = !kind.copies && resumes_ && !has_source && tvk_exists(dst);
+    bool moved_already = !kind->copies && delivery_.resumes() && !has_source && tvk_exists(dst);
     bool done =
         moved_already
         || (has_source && !S_ISDIR(source.st_mode)
-            && (kind.copies ? tvk_copy_file(src, dst, COPY_SHARED | COPY_LAZY) : tvk_move_file(src, dst))
+            && (kind->copies ? tvk_copy_file(src, dst, COPY_SHARED | COPY_LAZY) : tvk_move_file(src, dst))
                    == 0);
     if (!done)
-        log_.fail(kind.copies ? FINALIZE_ERR_COPY : FINALIZE_ERR_MOVE,
-                  "finalize_exec_%s ERROR(%d) %s file >%s<->%s<", kind.operation, kind.error, verb,
+        log_.fail(kind->copies ? FINALIZE_ERR_COPY : FINALIZE_ERR_MOVE,
+                  "finalize_exec_%s ERROR(%d) %s file >%s<->%s<", kind->operation, kind->error, verb,
                   src.c_str(), dst.c_str());
     save_pos();
-    log_.line("finalize_exec_%s %s ready >%s<->%s<", kind.operation, verb, src.c_str(), dst.c_str());
+    log_.line("finalize_exec_%s %s ready >%s<->%s<", kind->operation, verb, src.c_str(), dst.c_str());
+    return true;
 }
 
 // For additions to the output: the run does not depend on them.
 void run::copy_folder(const std::string &src, const std::string &dst) {
     log_.line("finalize_exec_copy_dir >%s<->%s<", src.c_str(), dst.c_str());
-    if (!make_folder(dst) || copy_dir(src, dst, COPY_SHARED, interrupt_) != 0)
+    if (!progress_.make_folder(dst) || copy_dir(src, dst, COPY_SHARED, interrupt_) != 0)
         log_.line("finalize_exec_copy_dir WARNING incomplete copy");
     end_if_interrupted();
 }
@@ -138,24 +123,30 @@ void run::create_dir(const std::string &folder) {
     log_.line("finalize_exec_create_dir >%s<", folder.c_str());
     if (skip_recovered("create_dir", tvk_exists(folder)))
         return;
-    if (!make_folder(folder))
+    if (!progress_.make_folder(folder))
         log_.fail(FINALIZE_ERR_CREATE_DIR, "ERROR(115): create dst dir %s", folder.c_str());
     save_pos();
 }
 
-void run::remove(int keyword, const std::string &path) {
-    const removal_kind &kind = *std::ranges::find(removal_kinds, keyword, &removal_kind::id);
-    log_.line("finalize_exec_%s >%s<", kind.operation, path.c_str());
+void run::remove(const statement_t &statement) {
+    const int keyword = statement.id;
+    const auto kind = std::ranges::find(removal_kinds, keyword, &removal_kind::id);
+    if (kind == std::end(removal_kinds))
+        return;
+    std::string path = statement.texts[0];
+    if (keyword == key("delete_list") && !path.empty())
+        path = gen_path({capture_path_, path});
+    log_.line("finalize_exec_%s >%s<", kind->operation, path.c_str());
     // These clear the way for the outputs; repeated, they would take what has been made since.
     bool clears_the_way =
         !deletes_
         && (keyword == key("delete_dst_dir")
             || ((keyword == key("delete_file") || keyword == key("delete_empty_dir")) && !list_));
     bool is_there = tvk_exists(path);
-    if (skip_recovered(kind.operation, !is_there) || (clears_the_way && cur_pos_ <= progress_.reached()))
+    if (skip_recovered(kind->operation, !is_there) || (clears_the_way && cur_pos_ <= progress_.reached()))
         return;
     if (path.empty())
-        log_.line("finalize_exec_%s WARNING no file", kind.operation);
+        log_.line("finalize_exec_%s WARNING no file", kind->operation);
     if (clears_the_way) {
         check_queue();
         if (keyword == key("delete_dst_dir"))
@@ -172,10 +163,10 @@ void run::remove(int keyword, const std::string &path) {
     }
     if (path == ticket_.ktl_job_file && was_found_elsewhere(path, capture_path_))
         return log_.line("INFO: the job has been found elsewhere, and stays in the list");
-    if (is_there && kind.remove(path) != 0)
-        log_.fail(kind.result, "%s %s", kind.error, path.c_str());
+    if (is_there && kind->remove(path) != 0)
+        log_.fail(kind->result, "%s %s", kind->error, path.c_str());
     if (is_there && deletes_) // else it could come back after a power cut, when the job counts as deleted
-        make_folder(folder_of(path));
+        progress_.make_folder(folder_of(path));
     save_pos();
 }
 

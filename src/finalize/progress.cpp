@@ -4,6 +4,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/own_mode.h"
 #include "finalize/command_file.h"
+#include "finalize/finalize_path.h"
 #include "finalize/queue_owner.h"
 #include "finalize/status.h"
 
@@ -31,15 +32,15 @@ void progress::read() {
         log_.line("crash pos %d", position);
     noted_ = position;
     next_sync_ = std::chrono::steady_clock::now() + between_syncs;
-    const int safe = safe_ ? safe_ : -1;
+    const int safe = ticket_.safe_position ? ticket_.safe_position : -1;
     reached_ = std::max(position, safe);
     const std::string machine = boot_id();
-    done_ = position >= 0 && !machine.empty() && machine == machine_ ? position : safe;
+    done_ = position >= 0 && !machine.empty() && machine == ticket_.machine ? position : safe;
     if (done_ < reached_)
         log_.line("Another start or machine: all outputs behind %d are made again", done_);
 }
 
-void progress::note(int position) {
+void progress::write(int position) {
     if (position == noted_)
         return;
     unique_fd file(tvk_open(position_file_path(run_folder_), O_RDWR | O_CREAT, own_file_mode()));
@@ -54,7 +55,7 @@ void progress::note(int position) {
 }
 
 void progress::save(int position) {
-    note(std::max(position, writes_ ? done_ : reached_));
+    write(std::max(position, writes_ ? done_ : reached_));
     if (std::chrono::steady_clock::now() > next_sync_)
         make_safe(position);
 }
@@ -64,49 +65,48 @@ void progress::make_safe(int position) {
     sync();
     next_sync_ = std::chrono::steady_clock::now() + between_syncs;
     const int safe = std::min(noted_, position - 1);
-    if (safe > safe_ && finalize_queue_is_own() && !note_safe(safe))
-        log_.line("WARNING: write finalize job file");
+    if (safe > ticket_.safe_position && finalize_queue_is_own()
+        && try_to_note({{FINALIZE_KEY_SAFE_POSITION, safe}}))
+        ticket_.safe_position = safe;
 }
 
 void progress::end_in_order(int position) {
     make_safe(position);
-    if (writes_ && noted_ == safe_ && !finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_MACHINE, ""}}))
-        log_.line("WARNING: write finalize job file");
+    if (writes_ && noted_ == ticket_.safe_position)
+        try_to_note({{FINALIZE_KEY_MACHINE, ""}});
 }
 
-bool progress::note_safe(int position) {
-    const bool is_noted = finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_SAFE_POSITION, position}});
-    if (is_noted)
-        safe_ = position;
-    return is_noted;
-}
-
-void progress::begin_outputs(int position, bool has_cleared, const std::string &image_folder) {
+void progress::begin_outputs(int position, bool has_cleared) {
     if (std::exchange(writes_, true))
         return;
     const std::string machine = boot_id();
-    if (!has_cleared && !machine.empty() && machine == machine_)
+    if (!has_cleared && !machine.empty() && machine == ticket_.machine)
         return;
     if (has_cleared)
         sync();
-    machine_ = machine;
-    safe_ = std::max(done_, position - 1);
-    note(safe_); // first, since it would count for work of another machine
-    if (!finalize_note_in_ticket(jobid_, {{FINALIZE_KEY_IMAGE_FOLDER, image_folder},
-                                          {FINALIZE_KEY_MACHINE, machine},
-                                          {FINALIZE_KEY_SAFE_POSITION, safe_}}))
-        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+    ticket_.machine = machine;
+    ticket_.safe_position = std::max(done_, position - 1);
+    write(ticket_.safe_position); // first, since it would count for work of another machine
+    note({{FINALIZE_KEY_IMAGE_FOLDER, ticket_.image_folder},
+          {FINALIZE_KEY_MACHINE, machine},
+          {FINALIZE_KEY_SAFE_POSITION, ticket_.safe_position}});
 }
 
 void progress::step_back(int position) {
-    note(position - 1);
-    if (safe_ >= position && !note_safe(position - 1))
-        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+    write(position - 1);
+    if (ticket_.safe_position < position)
+        return;
+    note({{FINALIZE_KEY_SAFE_POSITION, position - 1}});
+    ticket_.safe_position = position - 1;
 }
 
-void progress::note_folder(const std::string &folder, dev_t device) {
-    if (!unsynced_.contains(device))
-        unsynced_.emplace(device, tvk_open(folder, O_RDONLY));
+bool progress::make_folder(const std::string &folder) {
+    struct stat status {};
+    if (tvk_stat(folder, status) != 0 && (finalize_make_folder(folder) != 0 || tvk_stat(folder, status) != 0))
+        return false;
+    if (!unsynced_.contains(status.st_dev))
+        unsynced_.emplace(status.st_dev, tvk_open(folder, O_RDONLY));
+    return S_ISDIR(status.st_mode);
 }
 
 void progress::sync() {
@@ -116,6 +116,18 @@ void progress::sync() {
         else if (::syncfs(folder.get()) != 0)
             log_.fail(FINALIZE_ERR_WRITE, "ERROR: write to disk: %s", std::strerror(errno));
     unsynced_.clear();
+}
+
+void progress::note(finalize_notes_t notes) const {
+    if (!finalize_note_in_ticket(jobid_, notes))
+        log_.fail(FINALIZE_ERR_OPEN_TICKET, "ERROR: write finalize job file");
+}
+
+bool progress::try_to_note(finalize_notes_t notes) const {
+    const bool is_noted = finalize_note_in_ticket(jobid_, notes);
+    if (!is_noted)
+        log_.line("WARNING: write finalize job file");
+    return is_noted;
 }
 
 } // namespace ktl::finalize

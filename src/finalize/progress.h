@@ -17,12 +17,8 @@ namespace ktl::finalize {
 // Positions are those of statements. Every step throws a failure when it cannot be done.
 class progress {
 public:
-    progress(std::string jobid, const finalize_ticket_t &ticket, std::string run_folder, const job_log &log)
-        : jobid_(std::move(jobid)),
-          run_folder_(std::move(run_folder)),
-          log_(log),
-          safe_(ticket.safe_position),
-          machine_(ticket.machine) {}
+    progress(std::string jobid, finalize_ticket_t &ticket, std::string run_folder, const job_log &log)
+        : jobid_(std::move(jobid)), run_folder_(std::move(run_folder)), ticket_(ticket), log_(log) {}
 
     // What an earlier run has left.
     void read();
@@ -30,7 +26,7 @@ public:
     int reached() const { return reached_; } // the last that was completed, whatever became of its work
 
     // All outputs that follow may be there after a kill; what cleared the way for them is never done again.
-    void begin_outputs(int position, bool has_cleared, const std::string &image_folder);
+    void begin_outputs(int position, bool has_cleared);
     bool has_begun() const { return writes_; }
 
     // That one and all before it are done.
@@ -40,19 +36,24 @@ public:
     // Whoever resumes then knows what the run has made, on any machine.
     void end_in_order(int position);
 
-    // A folder to which the run writes, and the wait until all that it has written is on disk.
-    void note_folder(const std::string &folder, dev_t device);
+    // Makes a folder to which the run writes; false when it cannot be. Also called for work that is done
+    // already: the run that did it may have been killed before it was on disk.
+    bool make_folder(const std::string &folder);
+    // Waits until all that was written to such folders is on disk.
     void sync();
 
+    // Notes something in the job's ticket. The second is for what the run does not depend on: false, and a
+    // warning, when it cannot.
+    void note(finalize_notes_t notes) const;
+    bool try_to_note(finalize_notes_t notes) const;
+
 private:
-    void note(int position);
+    void write(int position);
     void make_safe(int position);
-    [[nodiscard]] bool note_safe(int position);
 
     const std::string jobid_, run_folder_;
+    finalize_ticket_t &ticket_;
     const job_log &log_;
-    int safe_; // what was made up to there outlasts a power cut
-    std::string machine_;
     int done_ = -1, reached_ = -1;
     int noted_ = -1; // in the position file
     bool writes_ = false;

@@ -10,11 +10,9 @@
 #include "finalize/page_conversion.h"
 #include "finalize/progress.h"
 
-#include <chrono>
 #include <functional>
 #include <list>
 #include <map>
-#include <set>
 
 namespace ktl::finalize {
 
@@ -41,10 +39,9 @@ private:
     void test_stop();
     void end_if_interrupted();
     void fail_for_collected_errors();
-    void note(const char *key, int value);
     void finish_job_files();
     void move_logs_to_tmp();
-    void move_capture_to(const std::string &folder);
+    void move_capture_to(const char *name, const std::string &folder);
     std::string job_tmp_path() const;
 
     void start(cstr list);
@@ -53,30 +50,20 @@ private:
     bool scripts_run();
     void note_left_running(int session);
     void read_left_running();
-    bool await_scripts(std::chrono::seconds longest);
-    bool uploads_later() const;
+    const char *last_doubt(bool captures_go);
     void begin_deletion();
     void check_queue() const;
     void finish();
-    bool change_list_flags(std::uint32_t set, std::uint32_t clear);
+    void change_list_flags(std::uint32_t set, std::uint32_t clear, int error, const char *text);
     std::string image_in_slot(int slot, int error);
 
-    // exec_destination.cpp
-    void open_destination();
-    void check_places() const;
-    void check_destination() const;
-    void begin_output(const std::string &file, const std::string &folder);
-    bool check_outputs(bool captures_go);
-    void note_delivery(bool is_complete);
-
     // exec_files.cpp
-    bool make_folder(const std::string &folder);
     bool make_folder_for(const std::string &file);
     std::string source_of(const statement_t &statement);
-    void transfer(const statement_t &statement);
+    bool transfer(const statement_t &statement); // false for one that moves and copies nothing
     void copy_folder(const std::string &src, const std::string &dst);
     void create_dir(const std::string &folder);
-    void remove(int keyword, const std::string &path);
+    void remove(const statement_t &statement);
     void text_file(const std::string &path, const std::string &text);
     void echo(const std::string &text, const std::string &path, bool append);
     std::size_t begin_append(std::string_view text, const std::string &path);
@@ -86,7 +73,6 @@ private:
     void lend_page(callpar_t &call);
     std::string lend(const std::string &image);
     int attempt_call(const callpar_t &call);
-    bool copy_picture(const std::vector<std::string> &args, const std::string &file);
     void prepare_call(callpar_t &call);
     int make_file(std::vector<std::string> args, const callpar_t &call);
     int run_program(const std::vector<std::string> &args, cstr logfile);
@@ -97,7 +83,6 @@ private:
     finalize_ticket_t ticket_;
     const std::string capture_path_, run_folder_;
     const bool owns_captures_; // else they are not deleted, whatever a statement says
-    const bool resumes_;       // an earlier run has begun to write
     const finalize_stop_test_t &stop_test_;
     const stop_flag *interrupt_;
     const bool collect_errors_;
@@ -123,11 +108,6 @@ private:
     int errors_ = 0;
     int outcome_ = FINALIZE_READY;
     bool move_log_files_ = false, move_log_files_tmp_ = false;
-
-    std::vector<std::string> places_; // finalize_output_folders()
-    unique_fd destination_;           // the outputs' folder, until they are complete
-    bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
-    std::set<std::string> output_folders_; // of them
 };
 
 } // namespace ktl::finalize
