@@ -224,32 +224,19 @@ int exchange(http_req_t &req) {
 } // namespace
 
 int tvk_inet_err_to_http_err(int code) {
-    switch (code) {
-    case INET_OK:
-        return HTTP_ERR_NONE;
-    case INET_STOPPED:
-        return HTTP_ERR_INET_INTERUPTED;
-    case INET_NO_SOCKET:
-        return HTTP_ERR_INET_SOCKET;
-    case INET_CONNECT_FAILED:
-        return HTTP_ERR_INET_CONNECT;
-    case INET_CONNECT_TIMEOUT:
-        return HTTP_ERR_INET_CONNECT_TIMEOUT;
-    case INET_UNKNOWN_HOST:
-        return HTTP_ERR_INET_UNKNOWN_HOST;
-    case INET_RECEIVE_FAILED:
-        return HTTP_ERR_INET_READ;
-    case INET_RECEIVE_TIMEOUT:
-        return HTTP_ERR_INET_READ_TIMEOUT;
-    case INET_SEND_FAILED:
-        return HTTP_ERR_INET_WRITE;
-    case INET_SEND_TIMEOUT:
-        return HTTP_ERR_INET_WRITE_TIMEOUT;
-    case INET_CLOSED:
-        return HTTP_ERR_INET_CLOSED;
-    default:
-        return HTTP_ERR_INET_UNKNOWN;
-    }
+    static constexpr std::pair<int, int> CODES[] = {{INET_OK, HTTP_ERR_NONE},
+                                                    {INET_STOPPED, HTTP_ERR_INET_INTERUPTED},
+                                                    {INET_NO_SOCKET, HTTP_ERR_INET_SOCKET},
+                                                    {INET_CONNECT_FAILED, HTTP_ERR_INET_CONNECT},
+                                                    {INET_CONNECT_TIMEOUT, HTTP_ERR_INET_CONNECT_TIMEOUT},
+                                                    {INET_UNKNOWN_HOST, HTTP_ERR_INET_UNKNOWN_HOST},
+                                                    {INET_RECEIVE_FAILED, HTTP_ERR_INET_READ},
+                                                    {INET_RECEIVE_TIMEOUT, HTTP_ERR_INET_READ_TIMEOUT},
+                                                    {INET_SEND_FAILED, HTTP_ERR_INET_WRITE},
+                                                    {INET_SEND_TIMEOUT, HTTP_ERR_INET_WRITE_TIMEOUT},
+                                                    {INET_CLOSED, HTTP_ERR_INET_CLOSED}};
+    const auto *known = std::ranges::find(CODES, code, &std::pair<int, int>::first);
+    return known != std::end(CODES) ? known->second : int{HTTP_ERR_INET_UNKNOWN};
 }
 
 int tvk_http_parse_url(cstr text, http_url_t &url) {

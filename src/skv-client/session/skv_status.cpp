@@ -12,113 +12,25 @@
 
 namespace {
 
-enum : int {
+enum : int { // the known words that stand as values
     END = 65535,
-    WORD = LEX_NAME,
+    WORD = LEX_NAME, // any other
     ERROR = 20000,
-    ID,
-    OK,
-    STATUS,
-    SCANMODE,
-    WAIT,
-    DIRECT,
-    SPLITTING,
-    YES,
-    NO,
-    DEVICE_TYPE,
-    DUPLEX,
-    MASTER,
-    SLAVE,
-    NONE,
-    FIRMWARE_VERSION,
-    HOSTNAME,
-    IP,
-    IP2,
-    NETMASK,
-    GATEWAY,
-    DHCP,
-    LEFT,
-    RIGHT,
-    AUTO,
-    OPTIONS,
-    IMAGES = 20029,
-    IMAGE_W,
-    IMAGE_H,
-    PREVIEW_W,
-    PREVIEW_H,
-    DEVICENAME,
-    WARNING,
-    DEVICE_CLASS = 20051,
-    API_VERSION,
-    DPI = 20054,
-    PPI,
-    PAGES,
-    SIDE,
-    BOTH,
-    DOCUMENT = 20060,
-    SCANNER = 20063,
-    APP_GUI,
-    SUB_DEVICE_TYPE,
-    INFO,
-    CRITICAL,
-    LFP_VERSION,
-    HP_VERSION,
-    SC_VERSION,
-    VIRTUAL_RESCAN
-};
-
-// The names of options and add-ons are the scanner's own; these are the ones that mean something here.
-const tvk_keytab_t STATUS_TAB = {
-    {"ERROR", ERROR},
-    {"ID", ID},
-    {"OK", OK},
-    {"Status", STATUS},
-    {"Scanmode", SCANMODE},
-    {"Wait", WAIT},
-    {"Direct", DIRECT},
-    {"Splitting", SPLITTING},
-    {"Yes", YES},
-    {"No", NO},
-    {"DeviceType", DEVICE_TYPE},
-    {"duplex", DUPLEX},
-    {"master", MASTER},
-    {"slave", SLAVE},
-    {"none", NONE},
-    {"FirmwareVersion", FIRMWARE_VERSION},
-    {"hostname", HOSTNAME},
-    {"ip", IP},
-    {"ip2", IP2},
-    {"netmask", NETMASK},
-    {"gateway", GATEWAY},
-    {"dhcp", DHCP},
-    {"left", LEFT},
-    {"right", RIGHT},
-    {"auto", AUTO},
-    {"Options", OPTIONS},
-    {"Images", IMAGES},
-    {"image_w", IMAGE_W},
-    {"image_h", IMAGE_H},
-    {"preview_w", PREVIEW_W},
-    {"preview_h", PREVIEW_H},
-    {"devicename", DEVICENAME},
-    {"WARNING", WARNING},
-    {"DeviceClass", DEVICE_CLASS},
-    {"APIVersion", API_VERSION},
-    {"dpi", DPI},
-    {"ppi", PPI},
-    {"pages", PAGES},
-    {"side", SIDE},
-    {"both", BOTH},
-    {"document", DOCUMENT},
-    {"scanner", SCANNER},
-    {"AppGui", APP_GUI},
-    {"SubDeviceType", SUB_DEVICE_TYPE},
-    {"INFO", INFO},
-    {"CRITICAL", CRITICAL},
-    {"QM_LFPVersion", LFP_VERSION},
-    {"QM_HPVersion", HP_VERSION},
-    {"QM_SCVersion", SC_VERSION},
-    {"VirtualRescan", VIRTUAL_RESCAN},
+    OK = 20002,
+    WAIT = 20005,
+    YES = 20008,
+    NO = 20009,
+    MASTER = 20012,
+    SLAVE = 20013,
+    NONE = 20014,
+    LEFT = 20022,
+    RIGHT = 20023,
+    AUTO = 20024,
+    WARNING = 20035,
+    BOTH = 20058,
+    INFO = 20066,
+    CRITICAL = 20067,
+    VIRTUAL_RESCAN = 20071
 };
 
 // Scanner codes that are a call's result; others leave the general "warning" or "error".
@@ -145,6 +57,8 @@ public:
     std::optional<std::string> next_name() { return next() != END ? std::optional(text) : std::nullopt; }
 
 private:
+    static int id_of(std::string_view word);
+
     int read_key() {
         skip(" \t\v\f\a");
         const std::size_t colon = rest_.find(':');
@@ -155,7 +69,7 @@ private:
         text = tvk_str_trim(std::string(rest_.substr(0, colon)));
         rest_.remove_prefix(colon + 1);
         state_ = values;
-        return STATUS_TAB.find(text, true);
+        return id_of(text);
     }
 
     int read_value() {
@@ -167,7 +81,7 @@ private:
             state_ = fields;
         text = decode(rest_.substr(0, end), false);
         rest_.remove_prefix(std::min(end + 1, rest_.size()));
-        return STATUS_TAB.find(text, true);
+        return id_of(text);
     }
 
     // Free text up to a colon that stands in no quotes.
@@ -313,142 +227,142 @@ void read_pages(tvk_skv_t &s, line_reader &line) {
     s.pages_str = id == RIGHT ? "right" : id == LEFT ? "left" : "both";
 }
 
-enum class after { next_key, end_of_line, end_of_reply };
+void read_splitting(tvk_skv_t &s, line_reader &line) {
+    const int id = line.next();
+    s.splitting = id == YES || id == AUTO ? 2 : id == LEFT ? 3 : id == RIGHT ? 4 : 1;
+}
 
-after apply_key(tvk_skv_t &s, int key, line_reader &line) {
-    skv_info_t &info = s.info;
-    const bool is_name = key == HOSTNAME || key == DEVICENAME;
-    const auto word = [&](const char *name, const char *kind = "id") {
-        auto result = is_name ? line.next_name() : line.next_word();
-        if (!result)
-            LogPrint(1, "skv_parse_status: ERROR %s expected %s\n", name, kind);
-        return result;
-    };
-    const auto number = [&](const char *name) { return to_int(word(name, "int").value_or("0")); };
-    switch (key) {
-    case STATUS:
-        read_status(s, line);
-        return after::end_of_reply;
-
-    case IMAGES:
-        read_number(s, line, s.images, 10);
-        return after::next_key;
-    case IMAGE_W:
-        read_number(s, line, s.image_w, 0);
-        return after::next_key;
-    case IMAGE_H:
-        read_number(s, line, s.image_h, 0);
-        return after::next_key;
-    case PREVIEW_W:
-        read_number(s, line, s.preview_w, 10);
-        return after::next_key;
-    case PREVIEW_H:
-        read_number(s, line, s.preview_h, 10);
-        return after::next_key;
-    case DPI:
-        read_resolution(s, line, s.image_dpi, s.preview_dpi);
-        return after::next_key;
-    case PPI:
-        read_resolution(s, line, s.image_ppi, s.preview_ppi);
-        return after::next_key;
-    case PAGES:
-        read_pages(s, line);
-        return after::next_key;
-    case SIDE:
-        s.side = line.next_word();
-        if (!s.side)
-            s.err = SKV_API_ERR;
-        return after::next_key;
-    case API_VERSION:
-        set_version(word("APIVersion"), info.api_version, info.api_major, info.api_minor);
-        info.rescan = tvk_str_float_cmp(info.api_version, 1.5F) > 0;
-        return after::next_key;
-
-    case ID:
-        if (const auto id = line.next_name())
-            skv_set_id(&s, id);
-        break;
-    case SCANMODE:
-        s.scanMode = line.next() == WAIT ? 1 : 2;
-        break;
-    case SPLITTING:
-        line.next();
-        s.splitting = line.id == YES || line.id == AUTO ? 2 : line.id == LEFT ? 3 : line.id == RIGHT ? 4 : 1;
-        break;
-    case DHCP:
-        s.dhcp = line.next() == YES;
-        break;
-    case DEVICE_TYPE:
-        info.device_type = number("device type");
-        break;
-    case SUB_DEVICE_TYPE:
-        info.device_sub = number("sub device type");
-        break;
-    case DEVICE_CLASS:
-        info.device_class = number("device class");
-        break;
-    case DUPLEX:
-        line.next();
-        if (line.id == NONE || line.id == MASTER || line.id == SLAVE) {
-            info.duplex = line.id == MASTER ? 1 : line.id == SLAVE ? 2 : 0;
-        } else {
-            LogPrint(1, "skv_parse_status: Unknown DUPLEX status %d\n", line.id);
-            s.err = SKV_API_ERR;
-        }
-        break;
-    case DOCUMENT:
-        line.next();
-        if (line.id == YES || line.id == NO)
-            s.document = line.id == YES;
-        else
-            s.err = SKV_API_ERR;
-        break;
-    case FIRMWARE_VERSION:
-        set_version(word("firm_version"), info.firmware_version, info.firmware_major, info.firmware_minor);
-        break;
-    case HOSTNAME:
-        set_hostname(info, word("hostname"));
-        break;
-    case IP:
-        info.r_ip = word("ip");
-        break;
-    case IP2:
-        info.r_ip2 = word("ip2");
-        break;
-    case NETMASK:
-        info.r_netmask = word("netmask");
-        break;
-    case GATEWAY:
-        info.r_gateway = word("gateway");
-        break;
-    case DEVICENAME:
-        info.r_device_name = word("devicename");
-        break;
-    case LFP_VERSION:
-        info.r_QM_LFPVersion = line.next_word();
-        break;
-    case HP_VERSION:
-        info.r_QM_HPVersion = line.next_word();
-        break;
-    case SC_VERSION:
-        info.r_QM_SCVersion = line.next_word();
-        break;
-    case OPTIONS:
-        read_options(info, line);
-        break;
-    case SCANNER:
-        if (const auto event = line.next_word()) {
-            s.event_scanner = event;
-            s.ExternalScanRequest = ktl::equal_ignoring_case(*event, "ExternalScanRequest");
-        }
-        break;
-    case APP_GUI:
-        LogPrint(1, "skv_parse_status: APPGUI >%s<\n", line.next_word().value_or("").c_str());
-        break;
-    default:
-        LogPrint(1, "skv_parse_status: unknown token %d ->%s<-\n", key, line.text.c_str());
+void read_duplex(tvk_skv_t &s, line_reader &line) {
+    const int id = line.next();
+    if (id == NONE || id == MASTER || id == SLAVE) {
+        s.info.duplex = id == MASTER ? 1 : id == SLAVE ? 2 : 0;
+    } else {
+        LogPrint(1, "skv_parse_status: Unknown DUPLEX status %d\n", id);
+        s.err = SKV_API_ERR;
     }
-    return after::end_of_line;
+}
+
+void read_document(tvk_skv_t &s, line_reader &line) {
+    const int id = line.next();
+    if (id == YES || id == NO)
+        s.document = id == YES;
+    else
+        s.err = SKV_API_ERR;
+}
+
+void read_side(tvk_skv_t &s, line_reader &line) {
+    s.side = line.next_word();
+    if (!s.side)
+        s.err = SKV_API_ERR;
+}
+
+void read_event(tvk_skv_t &s, line_reader &line) {
+    if (const auto event = line.next_word()) {
+        s.event_scanner = event;
+        s.ExternalScanRequest = ktl::equal_ignoring_case(*event, "ExternalScanRequest");
+    }
+}
+
+std::optional<std::string> expected(const char *name, std::optional<std::string> word,
+                                    const char *kind = "id") {
+    if (!word)
+        LogPrint(1, "skv_parse_status: ERROR %s expected %s\n", name, kind);
+    return word;
+}
+
+int expected_number(const char *name, line_reader &line) {
+    return to_int(expected(name, line.next_word(), "int").value_or("0"));
+}
+
+void read_api_version(tvk_skv_t &s, line_reader &line) {
+    skv_info_t &info = s.info;
+    set_version(expected("APIVersion", line.next_word()), info.api_version, info.api_major, info.api_minor);
+    info.rescan = tvk_str_float_cmp(info.api_version, 1.5F) > 0;
+}
+
+void read_firmware_version(tvk_skv_t &s, line_reader &line) {
+    set_version(expected("firm_version", line.next_word()), s.info.firmware_version, s.info.firmware_major,
+                s.info.firmware_minor);
+}
+
+constexpr int STATUS = 20003;
+
+// The names of options and add-ons are the scanner's own; these are the words that mean something here.
+constexpr struct {
+    const char *text;
+    int id;                                                  // also for the log
+    void (*read)(tvk_skv_t &s, line_reader &line) = nullptr; // of a key: what it sets
+    bool more = false;                                       // another key may follow it on the line
+} WORDS[] = {
+    {"ERROR", ERROR},
+    {"OK", OK},
+    {"Wait", WAIT},
+    {"Direct", 20006},
+    {"Yes", YES},
+    {"No", NO},
+    {"master", MASTER},
+    {"slave", SLAVE},
+    {"none", NONE},
+    {"left", LEFT},
+    {"right", RIGHT},
+    {"auto", AUTO},
+    {"WARNING", WARNING},
+    {"both", BOTH},
+    {"INFO", INFO},
+    {"CRITICAL", CRITICAL},
+    {"VirtualRescan", VIRTUAL_RESCAN},
+
+    {"Status", STATUS, read_status},
+    {"ID", 20001,
+     [](auto &s, auto &line) {
+         if (const auto id = line.next_name())
+             skv_set_id(&s, id);
+     }},
+    {"Scanmode", 20004, [](auto &s, auto &line) { s.scanMode = line.next() == WAIT ? 1 : 2; }},
+    {"Splitting", 20007, read_splitting},
+    {"DeviceType", 20010,
+     [](auto &s, auto &line) { s.info.device_type = expected_number("device type", line); }},
+    {"duplex", 20011, read_duplex},
+    {"FirmwareVersion", 20015, read_firmware_version},
+    {"hostname", 20016,
+     [](auto &s, auto &line) { set_hostname(s.info, expected("hostname", line.next_name())); }},
+    {"ip", 20017, [](auto &s, auto &line) { s.info.r_ip = expected("ip", line.next_word()); }},
+    {"ip2", 20018, [](auto &s, auto &line) { s.info.r_ip2 = expected("ip2", line.next_word()); }},
+    {"netmask", 20019, [](auto &s, auto &line) { s.info.r_netmask = expected("netmask", line.next_word()); }},
+    {"gateway", 20020, [](auto &s, auto &line) { s.info.r_gateway = expected("gateway", line.next_word()); }},
+    {"dhcp", 20021, [](auto &s, auto &line) { s.dhcp = line.next() == YES; }},
+    {"Options", 20025, [](auto &s, auto &line) { read_options(s.info, line); }},
+    {"Images", 20029, [](auto &s, auto &line) { read_number(s, line, s.images, 10); }, true},
+    {"image_w", 20030, [](auto &s, auto &line) { read_number(s, line, s.image_w, 0); }, true},
+    {"image_h", 20031, [](auto &s, auto &line) { read_number(s, line, s.image_h, 0); }, true},
+    {"preview_w", 20032, [](auto &s, auto &line) { read_number(s, line, s.preview_w, 10); }, true},
+    {"preview_h", 20033, [](auto &s, auto &line) { read_number(s, line, s.preview_h, 10); }, true},
+    {"devicename", 20034,
+     [](auto &s, auto &line) { s.info.r_device_name = expected("devicename", line.next_name()); }},
+    {"DeviceClass", 20051,
+     [](auto &s, auto &line) { s.info.device_class = expected_number("device class", line); }},
+    {"APIVersion", 20052, read_api_version, true},
+    {"dpi", 20054, [](auto &s, auto &line) { read_resolution(s, line, s.image_dpi, s.preview_dpi); }, true},
+    {"ppi", 20055, [](auto &s, auto &line) { read_resolution(s, line, s.image_ppi, s.preview_ppi); }, true},
+    {"pages", 20056, read_pages, true},
+    {"side", 20057, read_side, true},
+    {"document", 20060, read_document},
+    {"scanner", 20063, read_event},
+    {"AppGui", 20064,
+     [](auto &, auto &line) {
+         LogPrint(1, "skv_parse_status: APPGUI >%s<\n", line.next_word().value_or("").c_str());
+     }},
+    {"SubDeviceType", 20065,
+     [](auto &s, auto &line) { s.info.device_sub = expected_number("sub device type", line); }},
+    {"QM_LFPVersion", 20068, [](auto &s, auto &line) { s.info.r_QM_LFPVersion = line.next_word(); }},
+    {"QM_HPVersion", 20069, [](auto &s, auto &line) { s.info.r_QM_HPVersion = line.next_word(); }},
+    {"QM_SCVersion", 20070, [](auto &s, auto &line) { s.info.r_QM_SCVersion = line.next_word(); }},
+};
+
+int line_reader::id_of(std::string_view word) {
+    const auto *known = std::ranges::find_if(
+        WORDS, [word](const auto &row) { return ktl::equal_ignoring_case(row.text, word); });
+    return known != std::end(WORDS) ? known->id : int{WORD};
 }
 
 } // namespace
@@ -456,10 +370,17 @@ after apply_key(tvk_skv_t &s, int key, line_reader &line) {
 bool skv_parse_status_line(tvk_skv_t &s, const std::string &text) {
     LogPrint(1, "skv_parse_status_line: line ->%s<-\n", text.c_str());
     line_reader line(text);
-    auto next = after::next_key;
-    while (next == after::next_key && line.next() != END)
-        next = apply_key(s, line.id, line);
-    if (next != after::end_of_reply)
-        LogPrint(1, "skv_parse_status: exit ret=0\n");
-    return next == after::end_of_reply;
+    for (bool more = true; more && line.next() != END;) {
+        const auto *key = std::ranges::find_if(WORDS, [&](const auto &row) { return row.id == line.id; });
+        if (key == std::end(WORDS) || !key->read) {
+            LogPrint(1, "skv_parse_status: unknown token %d ->%s<-\n", line.id, line.text.c_str());
+            break;
+        }
+        key->read(s, line);
+        if (key->id == STATUS)
+            return true;
+        more = key->more;
+    }
+    LogPrint(1, "skv_parse_status: exit ret=0\n");
+    return false;
 }
