@@ -11,19 +11,6 @@
 
 namespace {
 
-enum : int { WORD_FILE, WORD_HELP, WORD_VERBOSE, WORD_ARGUMENT_FILE, WORD_SRC_PATH, WORD_DST_FILE };
-
-constexpr trans_str_id_t words[] = {
-    {"-?", WORD_HELP},
-    {"-h", WORD_HELP},
-    {"-v", WORD_VERBOSE},
-    {"-verbose", WORD_VERBOSE},
-    {"@", WORD_ARGUMENT_FILE},
-    {"-@", WORD_ARGUMENT_FILE},
-    {"-src-path", WORD_SRC_PATH},
-    {"-dst-file", WORD_DST_FILE},
-};
-
 struct options_t {
     std::string src_path;
     std::string dst_file;
@@ -46,15 +33,14 @@ int usage() {
 bool read_command_line(argv_t args, options_t &options) {
     ktl::argument_file file;
     bool from_file = false;
-    std::string name;
+    std::string word, name;
     while (!args.empty()) {
-        switch (check_argv_str_to_num(args, words, WORD_FILE)) {
-        case WORD_HELP:
+        argv_get_str(args, word);
+        if (word == "-?" || word == "-h")
             return false;
-        case WORD_VERBOSE:
+        if (word == "-v" || word == "-verbose") {
             options.verbose = true;
-            break;
-        case WORD_ARGUMENT_FILE:
+        } else if (word == "@" || word == "-@") {
             if (argv_get_str(args, name)) {
                 std::printf("file-join: ERROR get argv file name\n");
                 return false;
@@ -64,15 +50,12 @@ bool read_command_line(argv_t args, options_t &options) {
                 return false;
             }
             from_file = true;
-            break;
-        case WORD_SRC_PATH:
+        } else if (word == "-src-path") {
             argv_get_str(args, options.src_path);
-            break;
-        case WORD_DST_FILE:
+        } else if (word == "-dst-file") {
             argv_get_str(args, options.dst_file);
-            break;
-        default:
-            argv_get_str(args, options.files.emplace_back());
+        } else {
+            options.files.push_back(word);
         }
     }
     if (from_file)

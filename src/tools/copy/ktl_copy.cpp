@@ -19,39 +19,28 @@
 
 namespace {
 
-enum : int {
-    WORD_OTHER,
-    WORD_XMP,
-    WORD_INFO_FILE,
-    WORD_XMP_FILE,
-    WORD_TAG_FILE,
-    WORD_PAR_FILE,
-    WORD_CREATE_DIR,
-    WORD_VERBOSE,
-    WORD_HELP
-};
-
-constexpr trans_str_id_t words[] = {
-    {"-xmp", WORD_XMP},
-    {"-info-file", WORD_INFO_FILE},
-    {"-xmp-file", WORD_XMP_FILE},
-    {"-tag-file", WORD_TAG_FILE},
-    {"-par-file", WORD_PAR_FILE},
-    {"-create-dir", WORD_CREATE_DIR},
-    {"-v", WORD_VERBOSE},
-    {"-verbose", WORD_VERBOSE},
-    {"-help", WORD_HELP},
-    {"/h", WORD_HELP},
-    {"-h", WORD_HELP},
-};
-
 struct options_t {
     std::string src;
     std::string dst;
     std::string xmp_file;
     std::string tag_file;
+    std::string par_file;
+    std::string unused;
     bool create_dir = false;
     bool verbose = false;
+};
+
+// Options that a text follows.
+constexpr struct {
+    const char *word;
+    std::string options_t::*text;
+    const char *missing;
+} texts[] = {
+    {"-xmp", &options_t::unused, "ERROR missing xmp name"},
+    {"-info-file", &options_t::unused, "ERROR missing info file name"},
+    {"-xmp-file", &options_t::xmp_file, "ERROR missing xmp file name"},
+    {"-tag-file", &options_t::tag_file, "ERROR missing tage file name"},
+    {"-par-file", &options_t::par_file, "ERROR missing par file name"},
 };
 
 // Both print the reason; the results are those of the functions that they end.
@@ -80,51 +69,28 @@ bool read_command_line(argv_t args, options_t &options) {
     if (args.size() < 2)
         return refuse("ERROR missing arguments");
     ktl::argument_file file;
-    std::string unused;
+    std::string word;
     while (!args.empty()) {
-        switch (check_argv_str_to_num(args, words, WORD_OTHER)) {
-        case WORD_XMP:
-            if (argv_get_str(args, unused))
-                return refuse("ERROR missing xmp name");
-            break;
-        case WORD_INFO_FILE:
-            if (argv_get_str(args, unused))
-                return refuse("ERROR missing info file name");
-            break;
-        case WORD_XMP_FILE:
-            if (argv_get_str(args, options.xmp_file))
-                return refuse("ERROR missing xmp file name");
-            break;
-        case WORD_TAG_FILE:
-            if (argv_get_str(args, options.tag_file))
-                return refuse("ERROR missing tage file name");
-            break;
-        case WORD_PAR_FILE:
-            if (argv_get_str(args, unused) || !file.read(unused, args))
-                return refuse("ERROR missing par file name");
-            break;
-        case WORD_CREATE_DIR:
+        argv_get_str(args, word);
+        const auto *option = std::ranges::find_if(texts, [&](const auto &row) { return word == row.word; });
+        if (option != std::end(texts)) {
+            if (argv_get_str(args, options.*option->text)
+                || (word == "-par-file" && !file.read(options.par_file, args)))
+                return refuse(option->missing);
+        } else if (word == "-create-dir") {
             options.create_dir = true;
-            break;
-        case WORD_VERBOSE:
+        } else if (word == "-v" || word == "-verbose") {
             options.verbose = true;
-            break;
-        case WORD_HELP:
+        } else if (word == "-help" || word == "/h" || word == "-h") {
             return refuse("print help text");
-        default:
-            if (options.src.empty()) {
-                argv_get_str(args, options.src);
-                if (options.src.empty())
-                    return refuse("ERROR missing src file name");
-                std::printf("copy-file: src file name >%s<\n", options.src.c_str());
-            } else if (options.dst.empty()) {
-                argv_get_str(args, options.dst);
-                if (options.dst.empty())
-                    return refuse("ERROR missing dst file name");
-                std::printf("copy-file: dst file name >%s<\n", options.dst.c_str());
-            } else {
-                return refuse("ERROR argument not found");
-            }
+        } else if (!options.dst.empty()) {
+            return refuse("ERROR argument not found");
+        } else {
+            const bool is_src = options.src.empty();
+            if (word.empty())
+                return refuse(is_src ? "ERROR missing src file name" : "ERROR missing dst file name");
+            std::printf("copy-file: %s file name >%s<\n", is_src ? "src" : "dst", word.c_str());
+            (is_src ? options.src : options.dst) = word;
         }
     }
     return !options.src.empty() && !options.dst.empty() ? true

@@ -44,13 +44,6 @@ constexpr value_t values[] = {
     {"-fw-version", &xmp_stamp_t::fw_version, "1.01", "XmpStampTest-fw_version"},
 };
 
-enum : int { WORD_OTHER = 100, WORD_HELP, WORD_CHECK, WORD_TEST_DATA, WORD_PATCH };
-
-constexpr trans_str_id_t words[] = {
-    {"-?", WORD_HELP},      {"-help", WORD_HELP}, {"-check", WORD_CHECK}, {"-test-data", WORD_TEST_DATA},
-    {"-patch", WORD_PATCH},
-};
-
 int usage() {
     std::printf("xmp-stamp [-patch yes|no] -pdf-file file -xmp-file file\n"
                 "xmp-stamp [-patch yes|no] -pdf-file file options\n"
@@ -249,32 +242,27 @@ int main_xmp_stamp(int argc, char **argv) {
     argv_t args(argv + 1, argc - 1);
     std::string word;
     while (!args.empty()) {
-        switch (check_argv_str_to_num(args, words, WORD_OTHER)) {
-        case WORD_HELP:
+        argv_get_str(args, word);
+        const auto *value =
+            std::ranges::find_if(values, [&](const value_t &row) { return word == row.word; });
+        if (value != std::end(values)) {
+            argv_get_str(args, data.*value->field);
+        } else if (word == "-?" || word == "-help") {
             return usage();
-        case WORD_CHECK:
+        } else if (word == "-check") {
             xmp_stamp_test_data(data);
             std::fputs(xmp_stamp_gen_xmp_data(data).c_str(), stdout);
             return XMP_STAMP_DONE;
-        case WORD_TEST_DATA:
+        } else if (word == "-test-data") {
             xmp_stamp_test_data(data);
-            break;
-        case WORD_PATCH:
+        } else if (word == "-patch") {
             argv_get_str(args, word);
             if (word == "no") {
                 std::printf("xmp-stamp: patch off\n");
                 return XMP_STAMP_DONE;
             }
-            break;
-        default: {
-            argv_get_str(args, word);
-            const value_t *value = std::find_if(std::begin(values), std::end(values),
-                                                [&](const value_t &row) { return word == row.word; });
-            if (value != std::end(values))
-                argv_get_str(args, data.*value->field);
-            else
-                std::printf("test default\n");
-        }
+        } else {
+            std::printf("test default\n");
         }
     }
     if (data.pdf_file.empty())
