@@ -67,6 +67,16 @@ bool open(const session_t &s) {
     return false;
 }
 
+// The same; `command` is how the log calls what is going on.
+bool open_logged(const session_t &s, const char *command) {
+    LogPrint(1, "%s: open scanner\n", command);
+    const bool opened = open(s);
+    if (!opened)
+        LogPrint(1, "%s: error opening scanner\n%s\n", command,
+                 skv_build_status_text(s.get(), command).c_str());
+    return opened;
+}
+
 bool close(const session_t &s) {
     const int result = skv_close(s.get());
     return result == 0 || failed(s, "close", result);
@@ -83,13 +93,7 @@ bool set(const session_t &s, const std::string &par_str) {
 
 bool do_open_close(skv_run_t &run) {
     const session_t s = with_side(addressed_session(run), run);
-    for (int i = 0; i < run.loops; i++) {
-        LogPrint(1, "do_open_close: open scanner\n");
-        if (!open(s)) {
-            LogPrint(1, "do_open_close: error opening scanner\n%s\n",
-                     skv_build_status_text(s.get(), "do_open_close").c_str());
-            break;
-        }
+    for (int i = 0; i < run.loops && open_logged(s, "do_open_close"); i++) {
         LogPrint(1, "do_open_close: close scanner\n");
         if (!close(s)) {
             LogPrint(1, "do_open_close: error closeing scanner\n%s\n",
@@ -118,13 +122,7 @@ bool do_close(skv_run_t &run) {
 
 bool do_open(skv_run_t &run) {
     const session_t s = with_side(addressed_session(run), run);
-    for (int i = 0; i < run.loops; i++) {
-        LogPrint(1, "do_open: open scanner\n");
-        if (!open(s)) {
-            LogPrint(1, "do_open: error opening scanner\n%s\n",
-                     skv_build_status_text(s.get(), "do_open").c_str());
-            break;
-        }
+    for (int i = 0; i < run.loops && open_logged(s, "do_open"); i++) {
     }
     return true;
 }
