@@ -2,7 +2,6 @@
 
 #include "base/core/format.h"
 
-#include <cstdlib>
 #include <ctime>
 #include <openssl/evp.h>
 #include <stdexcept>
@@ -24,17 +23,6 @@ std::string calc_sum(const EVP_MD *type, cstr text, std::size_t longest, int cou
 }
 
 } // namespace
-
-std::string folpdf_date(std::time_t now) {
-    std::tm local{};
-    ::localtime_r(&now, &local);
-    std::string date = ktl::format("D:%i%02i%02i%02i%02i%02i", local.tm_year + 1900, local.tm_mon + 1,
-                                   local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec);
-    long minutes = std::labs(local.tm_gmtoff) / 60;
-    if (minutes == 0)
-        return date + "Z";
-    return date + ktl::format("%c%02li'%02li'", local.tm_gmtoff > 0 ? '+' : '-', minutes / 60, minutes % 60);
-}
 
 std::string folpdf_calc_md5sum(cstr text, int count) {
     return calc_sum(EVP_md5(), text, 1024, count);

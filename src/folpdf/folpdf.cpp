@@ -28,6 +28,14 @@ constexpr std::uint64_t last_offset = 9'999'999'999; // the table of objects has
     obuffer_push(&p->obuf, text);
 }
 
+// For what belongs to a page.
+void check_page(const folpdf_t *p, const char *operation) {
+    ktl::check_handle(p, operation);
+    if (p->state != FOLPDF_STATE_PAGEINPROGRESS)
+        except_throwf(FOLPDF_ERR_GROUP, FOLPDF_ERR_USAGE, "%s(): call %sfolpdf_new_page() before this one",
+                      operation, p->state == FOLPDF_STATE_NEW ? "folpdf_start() and " : "");
+}
+
 // Before anything of the object is written.
 void folpdf_update_xref(folpdf_t *p, std::uint32_t number) {
     if (number >= most_objects)
@@ -266,11 +274,7 @@ int folpdf_new_page(folpdf_t *p, const folpdf_page_t &page) {
 }
 
 std::size_t folpdf_write_data(folpdf_t *p, std::string_view bytes) {
-    ktl::check_handle(p, __func__);
-    if (p->state == FOLPDF_STATE_NEW)
-        usage_error("folpdf_write_data(): call folpdf_start() and folpdf_new_page() before this one");
-    if (p->state == FOLPDF_STATE_STARTED)
-        usage_error("folpdf_write_data(): call folpdf_new_page() before this one");
+    check_page(p, __func__);
     return obuffer_push(&p->obuf, bytes);
 }
 
@@ -280,11 +284,7 @@ void folpdf_count_data(folpdf_t *p, std::uint64_t count) {
 }
 
 int folpdf_page_end(folpdf_t *p) {
-    ktl::check_handle(p, __func__);
-    if (p->state == FOLPDF_STATE_NEW)
-        usage_error("folpdf_page_end(): call folpdf_start() and folpdf_new_page() before this one");
-    if (p->state == FOLPDF_STATE_STARTED)
-        usage_error("folpdf_page_end(): call folpdf_new_page() before this one");
+    check_page(p, __func__);
     p->state = FOLPDF_STATE_STARTED;
     std::uint64_t length = obuffer_get_size(&p->obuf) - p->cur_img_start;
     put(p, "\r\nendstream\r\nendobj\r\n");

@@ -97,9 +97,6 @@ int folpdf_has_xmp_file(const folpdf_t *p);
 // Whether the document gets a packet of either kind.
 bool folpdf_has_xmp(const folpdf_t *p);
 
-// Local time, such as "D:20240131180509+01'00'"; "Z" stands for no difference to UTC.
-std::string folpdf_date(std::time_t now);
-
 // The digest of a text, of which at most 1024 characters count, or 1025 for SHA-256, as hexadecimal digits.
 // Without a text that of the current time and, unless it is 0, the number.
 std::string folpdf_calc_md5sum(cstr text, int count);

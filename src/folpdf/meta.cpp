@@ -1,6 +1,7 @@
 #include "folpdf/meta.h"
 
 #include "base/core/format.h"
+#include "base/core/tvk_time.h"
 #include "base/text/meta_data.h"
 #include "base/text/tvk_text.h"
 
@@ -92,6 +93,15 @@ void describe_own_namespace(const meta_t *meta) {
     close_description(meta);
 }
 
+std::string local_date(std::time_t now, const char *format, const char *difference) {
+    std::tm local{};
+    ::localtime_r(&now, &local);
+    const long minutes = std::labs(local.tm_gmtoff) / 60;
+    return sprintf_date(format, now)
+           + (minutes ? ktl::format(difference, local.tm_gmtoff > 0 ? '+' : '-', minutes / 60, minutes % 60)
+                      : "Z");
+}
+
 } // namespace
 
 int meta_add_item(meta_t *meta, cstr item, cstr value, int type, int flags) {
@@ -163,12 +173,9 @@ void mprintf(const meta_t *meta, const char *format, ...) {
 }
 
 std::string meta_date_xmp(std::time_t now) {
-    std::tm local{};
-    ::localtime_r(&now, &local);
-    std::string date = ktl::format("%04i-%02i-%02iT%02i:%02i:%02i", local.tm_year + 1900, local.tm_mon + 1,
-                                   local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec);
-    long minutes = std::labs(local.tm_gmtoff) / 60;
-    if (local.tm_gmtoff == 0)
-        return date + "Z";
-    return date + ktl::format("%c%02li:%02li", local.tm_gmtoff > 0 ? '+' : '-', minutes / 60, minutes % 60);
+    return local_date(now, "%Y-%m-%dT%H:%M:%S", "%c%02li:%02li");
+}
+
+std::string folpdf_date(std::time_t now) {
+    return local_date(now, "D:%Y%m%d%H%M%S", "%c%02li'%02li'");
 }

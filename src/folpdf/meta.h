@@ -51,5 +51,7 @@ void meta_output_xmp_file(const meta_t *meta, cstr file);
 
 [[gnu::format(printf, 2, 3)]] void mprintf(const meta_t *meta, const char *format, ...);
 
-// Local time, such as "2024-01-31T18:05:09+01:00"; "Z" stands for no difference to UTC.
+// Local time, such as "2024-01-31T18:05:09+01:00" and "D:20240131180509+01'00'"; "Z" stands for no difference
+// to UTC.
 std::string meta_date_xmp(std::time_t now);
+std::string folpdf_date(std::time_t now);

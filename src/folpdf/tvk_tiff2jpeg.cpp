@@ -70,17 +70,14 @@ bool convert(cstr src, cstr dst, bool whole_only) {
         std::fprintf(stderr, "file open error >%s<\n", src.c_str());
         return false;
     }
-    std::uint16_t bits = 1, samples = 1;
-    std::uint16_t photometric = PHOTOMETRIC_RGB, across = 1, down = 1;
-    float x_resolution = 0, y_resolution = 0;
-    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits);
-    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
-    TIFFGetField(tiff.get(), TIFFTAG_XRESOLUTION, &x_resolution);
-    TIFFGetField(tiff.get(), TIFFTAG_YRESOLUTION, &y_resolution);
-    TIFFGetField(tiff.get(), TIFFTAG_PHOTOMETRIC, &photometric);
-    if (photometric == PHOTOMETRIC_YCBCR)
+    auto density = [&](std::uint32_t tag) {
+        return static_cast<int>(std::lround(tiff_value<float>(tiff.get(), tag)));
+    };
+    std::uint16_t across = 1, down = 1;
+    if (tiff_value<std::uint16_t>(tiff.get(), TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_YCBCR)
         TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_YCBCRSUBSAMPLING, &across, &down);
-    int depth = bits * samples;
+    int depth = tiff_value<std::uint16_t>(tiff.get(), TIFFTAG_BITSPERSAMPLE)
+                * tiff_value<std::uint16_t>(tiff.get(), TIFFTAG_SAMPLESPERPIXEL);
     if (depth != 24 && depth != 8)
         std::printf("tiff2jpeg: ERROR Colorspace  %d\n", depth);
     int channels = depth == 24 ? 3 : 1;
@@ -92,9 +89,8 @@ bool convert(cstr src, cstr dst, bool whole_only) {
     }
     tiff_rows rows(tiff.get(), channels);
     jpeg_writer writer;
-    if (!writer.start(out.stream(), rows.width, rows.height, channels,
-                      static_cast<int>(std::lround(x_resolution)),
-                      static_cast<int>(std::lround(y_resolution)), across * down > 1))
+    if (!writer.start(out.stream(), rows.width, rows.height, channels, density(TIFFTAG_XRESOLUTION),
+                      density(TIFFTAG_YRESOLUTION), across * down > 1))
         return false;
     auto row = std::make_unique<std::uint8_t[]>(std::size_t{rows.width} * channels);
     for (std::uint32_t y = 0; y < rows.height; y++) {

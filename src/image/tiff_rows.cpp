@@ -2,34 +2,24 @@
 
 #include <algorithm>
 
-namespace {
-
-template <typename Value>
-Value field(TIFF *tiff, std::uint32_t tag, Value otherwise = {}) {
-    Value value = otherwise;
-    return TIFFGetFieldDefaulted(tiff, tag, &value) ? value : otherwise;
-}
-
-} // namespace
-
 tiff_rows::tiff_rows(TIFF *tiff, int channels) : tiff_(tiff), channels_(channels) {
-    width = field<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH);
-    height = field<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH);
-    auto photometric = field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
+    width = tiff_value<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH);
+    height = tiff_value<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH);
+    auto photometric = tiff_value<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
     bool tiled = TIFFIsTiled(tiff);
     if (photometric == PHOTOMETRIC_YCBCR
-        && field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) == COMPRESSION_JPEG) {
+        && tiff_value<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) == COMPRESSION_JPEG) {
         TIFFSetField(tiff, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
         photometric = PHOTOMETRIC_RGB;
     }
-    direct_ = !tiled && field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE) == 8
-              && field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL) == channels
-              && field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG
+    direct_ = !tiled && tiff_value<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE) == 8
+              && tiff_value<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL) == channels
+              && tiff_value<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_CONTIG
               && photometric == (channels == 1 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB)
               && static_cast<std::uint64_t>(TIFFScanlineSize(tiff)) == std::uint64_t{width} * channels;
     if (direct_)
         return;
-    band_height_ = field<std::uint32_t>(tiff, tiled ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP);
+    band_height_ = tiff_value<std::uint32_t>(tiff, tiled ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP);
     if (band_height_ == 0)
         band_height_ = height;
     band_height_ = std::min(band_height_, height);

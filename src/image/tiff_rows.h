@@ -6,6 +6,13 @@
 #include <tiffio.h>
 #include <vector>
 
+// A value of the current image's directory: the library's default, or `otherwise`, when it is not there.
+template <typename Value>
+Value tiff_value(TIFF *tiff, std::uint32_t tag, Value otherwise = {}) {
+    Value value = otherwise;
+    return TIFFGetFieldDefaulted(tiff, tag, &value) ? value : otherwise;
+}
+
 class tiff_rows {
 public:
     // For rows of red, green and blue; with 1 channel only the first of them. `tiff` has to outlive this.

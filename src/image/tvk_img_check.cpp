@@ -7,15 +7,16 @@
 #include "base/core/report.h"
 #include "base/files/misc_io.h"
 #include "base/text/tvk_text.h"
+#include "image/png_reader.h"
 #include "image/tvk_bmp.h"
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <climits>
 #include <csetjmp>
 #include <fcntl.h>
 #include <jpeglib.h>
-#include <png.h>
 
 using ktl::report;
 
@@ -205,8 +206,8 @@ struct jpeg_errors {
     std::longjmp(reinterpret_cast<jpeg_errors *>(jpeg->err)->back, 1);
 }
 
-// libjpeg and libpng report errors by jumping back into these functions, which therefore hold no object with
-// a destructor.
+// libjpeg reports errors by jumping back into this function, which therefore holds no object with a
+// destructor.
 bool read_jpeg_header(std::FILE *file, int &width, int &height) {
     jpeg_decompress_struct jpeg{};
     jpeg_errors errors;
@@ -232,16 +233,6 @@ bool read_jpeg_header(std::FILE *file, int &width, int &height) {
     return ok;
 }
 
-bool read_png_header(png_structp png, png_infop info, std::FILE *file, int &width, int &height) {
-    if (setjmp(png_jmpbuf(png)))
-        return false;
-    png_init_io(png, file);
-    png_read_info(png, info);
-    width = static_cast<int>(png_get_image_width(png, info));
-    height = static_cast<int>(png_get_image_height(png, info));
-    return true;
-}
-
 bool jpeg_size(cstr path, int &width, int &height) {
     ktl::unique_file file(tvk_fopen(path, "rb"));
     return file && read_jpeg_header(file.get(), width, height);
@@ -253,17 +244,14 @@ bool png_size(cstr path, int &width, int &height) {
         LogPrint(1, "img_check_get_wh_png: ERROR open >%s<\n", path.c_str());
         return false;
     }
-    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
-    if (!png) {
-        LogPrint(1, "img_check_get_wh_png: ERROR load >%s<\n", path.c_str());
+    const png_reader png(file.get());
+    if (!png.ok()) {
+        LogPrint(1, "img_check_get_wh_png: ERROR(3) >%s<\n", path.c_str());
         return false;
     }
-    png_infop info = png_create_info_struct(png);
-    bool ok = info && read_png_header(png, info, file.get(), width, height);
-    if (!ok)
-        LogPrint(1, "img_check_get_wh_png: ERROR(3) >%s<\n", path.c_str());
-    png_destroy_read_struct(&png, &info, nullptr);
-    return ok;
+    width = static_cast<int>(png.width);
+    height = static_cast<int>(png.height);
+    return true;
 }
 
 bool tiff_size(cstr path, int &width, int &height) {
@@ -287,38 +275,23 @@ bool bmp_size(cstr path, int &width, int &height) {
     return true;
 }
 
-struct size_reader {
+constexpr struct size_reader {
+    int format;
     const char *name;
     bool (*read)(cstr path, int &width, int &height);
     const char *error_name = name;
+} size_readers[] = {
+    {IMG_TYPE_PBM, "pnm_p4 (pbm)", pnm_size},
+    {IMG_TYPE_PGM, "pnm_p5 (pgm)", pnm_size},
+    {IMG_TYPE_PPM, "pnm_p6 (ppm)", pnm_size},
+    {IMG_TYPE_TEST, "pnm_test", pnm_size},
+    {IMG_TYPE_JFIF, "jfif(jpeg)", jpeg_size, "jpeg"},
+    {IMG_TYPE_JFXX, "jfxx(jpeg)", jpeg_size, "jpeg"},
+    {IMG_TYPE_JPEG, "jpeg", jpeg_size},
+    {IMG_TYPE_TIFF, "tiff", tiff_size},
+    {IMG_TYPE_BMP, "bmp ", bmp_size},
+    {IMG_TYPE_PNG, "png", png_size},
 };
-
-std::optional<size_reader> size_reader_of(int format) {
-    switch (format) {
-    case IMG_TYPE_PBM:
-        return {{"pnm_p4 (pbm)", pnm_size}};
-    case IMG_TYPE_PGM:
-        return {{"pnm_p5 (pgm)", pnm_size}};
-    case IMG_TYPE_PPM:
-        return {{"pnm_p6 (ppm)", pnm_size}};
-    case IMG_TYPE_TEST:
-        return {{"pnm_test", pnm_size}};
-    case IMG_TYPE_JFIF:
-        return {{"jfif(jpeg)", jpeg_size, "jpeg"}};
-    case IMG_TYPE_JFXX:
-        return {{"jfxx(jpeg)", jpeg_size, "jpeg"}};
-    case IMG_TYPE_JPEG:
-        return {{"jpeg", jpeg_size}};
-    case IMG_TYPE_TIFF:
-        return {{"tiff", tiff_size}};
-    case IMG_TYPE_BMP:
-        return {{"bmp ", bmp_size}};
-    case IMG_TYPE_PNG:
-        return {{"png", png_size}};
-    default:
-        return std::nullopt;
-    }
-}
 
 } // namespace
 
@@ -327,8 +300,8 @@ int tvk_img_check_get_wh(cstr path, int &width, int &height) {
     if (path.none())
         return 0;
     int format = tvk_read_img_format(path);
-    auto reader = size_reader_of(format);
-    if (!reader) {
+    const auto *reader = std::ranges::find(size_readers, format, &size_reader::format);
+    if (reader == std::end(size_readers)) {
         LogPrint(0, "tvk_img_check_get_wh: unknown(%d) >%s<\n", format, path.c_str());
         return 0;
     }

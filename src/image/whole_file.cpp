@@ -4,6 +4,7 @@
 #include "base/core/file_io.h"
 #include "base/files/misc_io.h"
 #include "base/process/child.h"
+#include "image/tiff_rows.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
 
@@ -323,11 +324,7 @@ bool has_further_pages(cstr path) {
     TIFFOpenOptionsSetErrorHandlerExtR(silent.get(), hush, nullptr);
     TIFFOpenOptionsSetWarningHandlerExtR(silent.get(), hush, nullptr);
     const tiff_ptr tiff(tvk_TIFFOpen(path, "rm", silent.get()));
-    auto field = [&](std::uint32_t tag) {
-        std::uint32_t value = 0;
-        TIFFGetField(tiff.get(), tag, &value);
-        return value;
-    };
+    auto field = [&](std::uint32_t tag) { return tiff_value<std::uint32_t>(tiff.get(), tag); };
     const std::uint32_t width = tiff ? field(TIFFTAG_IMAGEWIDTH) : 0;
     while (tiff && TIFFReadDirectory(tiff.get()))
         if (!(field(TIFFTAG_SUBFILETYPE) & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK))

@@ -136,8 +136,7 @@ decoded_t read_raw_pnm(std::FILE *stream, unsigned width, unsigned height, int t
 
 // Of one or two bits a pixel; the higher bit decides between black and white.
 decoded_t read_bilevel_tiff(TIFF *tiff, const tiff_rows &size, int bits, const ktl::stop_flag &stop) {
-    std::uint16_t photometric = PHOTOMETRIC_MINISWHITE;
-    TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &photometric);
+    const auto photometric = tiff_value<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
     const byte set = photometric == PHOTOMETRIC_MINISBLACK ? 255 : 0, clear = 255 - set;
     std::vector<byte> line(std::max<std::size_t>(TIFFScanlineSize(tiff), size.width / 4 + 1));
     return read_rows(size.width, size.height, IMG_TYP_GREY, 4, stop, TVK_IMG_LOAD_ERR_CORRUPT_TIFF,
@@ -163,9 +162,9 @@ int log_tiff_message(TIFF *, void *ends_early, const char *module, const char *f
 }
 
 decoded_t read_tiff(TIFF *tiff, const ktl::stop_flag &stop) {
-    std::uint16_t bits = 1, samples = 1, *red = nullptr, *green = nullptr, *blue = nullptr;
-    TIFFGetFieldDefaulted(tiff, TIFFTAG_BITSPERSAMPLE, &bits);
-    TIFFGetFieldDefaulted(tiff, TIFFTAG_SAMPLESPERPIXEL, &samples);
+    const auto bits = tiff_value<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE),
+               samples = tiff_value<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL);
+    std::uint16_t *red = nullptr, *green = nullptr, *blue = nullptr;
     const int bpp = bits * samples;
     const bool has_palette =
         (bpp <= 2 || bpp == 8) && TIFFGetField(tiff, TIFFTAG_COLORMAP, &red, &green, &blue);

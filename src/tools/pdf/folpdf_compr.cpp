@@ -4,6 +4,7 @@
 #include "base/files/misc_io.h"
 #include "base/process/child.h"
 #include "image/png_reader.h"
+#include "image/tiff_rows.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
 #include "image/whole_file.h"
@@ -143,14 +144,11 @@ int do_tiff_compr(folpdf_compr_t &job) {
         report_unopened("tiff_compr", job.image);
         return FOLPDF_COMPR_KEEP;
     }
-    std::uint16_t compression = 1, bits = 1, samples = 1, photometric = PHOTOMETRIC_MINISWHITE;
-    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_COMPRESSION, &compression);
-    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits);
-    TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &samples);
-    TIFFGetField(tiff.get(), TIFFTAG_PHOTOMETRIC, &photometric);
+    auto value = [&](std::uint32_t tag) { return tiff_value<std::uint16_t>(tiff.get(), tag); };
+    const int compression = value(TIFFTAG_COMPRESSION), photometric = value(TIFFTAG_PHOTOMETRIC);
+    const int depth = value(TIFFTAG_BITSPERSAMPLE) * value(TIFFTAG_SAMPLESPERPIXEL);
     job.own = resolution_of(tiff.get());
     tiff.reset();
-    int depth = bits * samples;
     std::printf("tiff_compr: bpp=%d\n", depth);
     switch (depth) {
     case 1:

@@ -10,30 +10,21 @@
 namespace {
 
 constexpr struct {
-    const char *key;
-    std::string folpdf_par_t::*text;
-} keys[] = {
-    {"FolpdfPar.author", &folpdf_par_t::author},     {"FolpdfPar.title", &folpdf_par_t::title},
-    {"FolpdfPar.subject", &folpdf_par_t::subject},   {"FolpdfPar.marker", &folpdf_par_t::marker},
-    {"FolpdfPar.rights", &folpdf_par_t::rights},     {"FolpdfPar.webstatement", &folpdf_par_t::webstatement},
-    {"FolpdfPar.keywords", &folpdf_par_t::keywords},
-};
-
-constexpr struct {
+    const char *name;
     std::string folpdf_par_t::*text;
     const char *otherwise;
-} defaults[] = {
-    {&folpdf_par_t::title, "Scanned Image"},
-    {&folpdf_par_t::serial, "01234567890"},
-    {&folpdf_par_t::devicename, "devicename"},
-    {&folpdf_par_t::author, "Skarvel Technology"},
-    {&folpdf_par_t::version, "1.01"},
-    {&folpdf_par_t::subject, "SKV Scanner Output"},
-    {&folpdf_par_t::rights, "None"},
-    {&folpdf_par_t::keywords, "SKV, Scan, Image, KTL"},
-    {&folpdf_par_t::webstatement, "www.example.com"},
-    {&folpdf_par_t::marker, "Unknown"},
-    {&folpdf_par_t::mac, "001122334455"},
+    bool is_in_file; // under its name in the parameter file
+} properties[] = {
+    {"author", &folpdf_par_t::author, "Skarvel Technology", true},
+    {"title", &folpdf_par_t::title, "Scanned Image", true},
+    {"serial", &folpdf_par_t::serial, "01234567890", false},
+    {"devicename", &folpdf_par_t::devicename, "devicename", false},
+    {"version", &folpdf_par_t::version, "1.01", false},
+    {"subject", &folpdf_par_t::subject, "SKV Scanner Output", true},
+    {"rights", &folpdf_par_t::rights, "None", true},
+    {"keywords", &folpdf_par_t::keywords, "SKV, Scan, Image, KTL", true},
+    {"webstatement", &folpdf_par_t::webstatement, "www.example.com", true},
+    {"marker", &folpdf_par_t::marker, "Unknown", true},
 };
 
 // Text beyond ASCII in the one form that PDF strings have for all of it. Empty for what is no UTF-8.
@@ -95,30 +86,24 @@ std::string only_entry(std::string_view list) {
 } // namespace
 
 void folpdf_fill_defaults(folpdf_par_t &par) {
-    for (const auto &[text, otherwise] : defaults)
-        if ((par.*text).empty())
-            par.*text = otherwise;
+    for (const auto &property : properties)
+        if ((par.*property.text).empty())
+            par.*property.text = property.otherwise;
 }
 
 void folpdf_read_parameters(folpdf_run_t &run) {
     folpdf_par_t &par = run.par;
     auto cfg = run.parameterfile.empty() ? nullptr : ktl_cfg_open_read(run.parameterfile);
     if (cfg && !cfg->error) {
-        for (const auto &[key, text] : keys)
-            par.*text = ktl_cfg_id_get_str(&cfg->item, key, nullptr);
+        for (const auto &property : properties)
+            if (property.is_in_file)
+                par.*property.text =
+                    ktl_cfg_id_get_str(&cfg->item, std::string("FolpdfPar.") + property.name, nullptr);
         par.xmp_flags = ktl_cfg_id_get_int(&cfg->item, "FolpdfPar.hasxmp", META_IN_XMP);
     }
     folpdf_fill_defaults(par);
-    std::printf("author         >%s<\n", par.author.c_str());
-    std::printf("title          >%s<\n", par.title.c_str());
-    std::printf("serial         >%s<\n", par.serial.c_str());
-    std::printf("devicename     >%s<\n", par.devicename.c_str());
-    std::printf("version        >%s<\n", par.version.c_str());
-    std::printf("subject        >%s<\n", par.subject.c_str());
-    std::printf("rights         >%s<\n", par.rights.c_str());
-    std::printf("keywords       >%s<\n", par.keywords.c_str());
-    std::printf("webstatement   >%s<\n", par.webstatement.c_str());
-    std::printf("marker         >%s<\n", par.marker.c_str());
+    for (const auto &property : properties)
+        std::printf("%-15s>%s<\n", property.name, (par.*property.text).c_str());
 }
 
 void skvpdfcopy_meta_information(folpdf_t *pdf, const folpdf_par_t &par) {

@@ -37,19 +37,7 @@ tiff_ptr open_tiff(const std::string &path) {
 }
 
 struct tiff_image_t {
-    explicit tiff_image_t(TIFF *tiff) : tiff(tiff) {
-        TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width);
-        TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height);
-        TIFFGetFieldDefaulted(tiff, TIFFTAG_COMPRESSION, &compression);
-        TIFFGetFieldDefaulted(tiff, TIFFTAG_BITSPERSAMPLE, &bits);
-        TIFFGetFieldDefaulted(tiff, TIFFTAG_SAMPLESPERPIXEL, &samples);
-        TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &photometric);
-        TIFFGetFieldDefaulted(tiff, TIFFTAG_PLANARCONFIG, &planes);
-        TIFFGetFieldDefaulted(tiff, TIFFTAG_FILLORDER, &fill_order);
-        if (compression == COMPRESSION_LZW || is_deflate())
-            TIFFGetFieldDefaulted(tiff, TIFFTAG_PREDICTOR, &predictor);
-        strips = TIFFIsTiled(tiff) ? 0 : TIFFNumberOfStrips(tiff);
-    }
+    explicit tiff_image_t(TIFF *tiff) : tiff(tiff) {}
 
     bool is_deflate() const {
         return compression == COMPRESSION_ADOBE_DEFLATE || compression == COMPRESSION_DEFLATE;
@@ -84,17 +72,19 @@ struct tiff_image_t {
                && predictor == 1 && (compression == COMPRESSION_NONE || one_piece);
     }
 
+    int value(std::uint32_t tag) const { return tiff_value<std::uint16_t>(tiff, tag); }
+
     TIFF *tiff;
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
-    std::uint16_t compression = COMPRESSION_NONE;
-    std::uint16_t bits = 1;
-    std::uint16_t samples = 1;
-    std::uint16_t photometric = PHOTOMETRIC_MINISWHITE;
-    std::uint16_t planes = PLANARCONFIG_CONTIG;
-    std::uint16_t fill_order = FILLORDER_MSB2LSB;
-    std::uint16_t predictor = 1;
-    std::uint32_t strips = 0; // 0 for an image in tiles
+    std::uint32_t width = tiff_value<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH);
+    std::uint32_t height = tiff_value<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH);
+    int compression = value(TIFFTAG_COMPRESSION);
+    int bits = value(TIFFTAG_BITSPERSAMPLE);
+    int samples = value(TIFFTAG_SAMPLESPERPIXEL);
+    int photometric = value(TIFFTAG_PHOTOMETRIC);
+    int planes = value(TIFFTAG_PLANARCONFIG);
+    int fill_order = value(TIFFTAG_FILLORDER);
+    int predictor = compression == COMPRESSION_LZW || is_deflate() ? value(TIFFTAG_PREDICTOR) : 1;
+    std::uint32_t strips = TIFFIsTiled(tiff) ? 0 : TIFFNumberOfStrips(tiff); // 0 for an image in tiles
 };
 
 folpdf_page_t describe(const tiff_image_t &image, folpdf_img_info_t info) {

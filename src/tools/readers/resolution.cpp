@@ -2,6 +2,7 @@
 
 #include "base/files/misc_io.h"
 #include "cfg/ktl_cfg.h"
+#include "image/tiff_rows.h"
 
 #include <cmath>
 #include <unistd.h>
@@ -19,12 +20,8 @@ resolution_t resolution_of(const jpeg_header_t &header) {
 }
 
 resolution_t resolution_of(TIFF *tiff) {
-    float x = 0, y = 0;
-    std::uint16_t unit = RESUNIT_INCH;
-    TIFFGetField(tiff, TIFFTAG_XRESOLUTION, &x);
-    TIFFGetField(tiff, TIFFTAG_YRESOLUTION, &y);
-    TIFFGetField(tiff, TIFFTAG_RESOLUTIONUNIT, &unit);
-    return {x, y, unit == RESUNIT_CENTIMETER};
+    return {tiff_value<float>(tiff, TIFFTAG_XRESOLUTION), tiff_value<float>(tiff, TIFFTAG_YRESOLUTION),
+            tiff_value<std::uint16_t>(tiff, TIFFTAG_RESOLUTIONUNIT) == RESUNIT_CENTIMETER};
 }
 
 resolution_t resolution_of_info(cstr info, cstr key, cstr otherwise) {

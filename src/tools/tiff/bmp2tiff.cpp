@@ -50,8 +50,9 @@ struct bmp_t {
     std::array<std::uint32_t, 3> masks = {}; // red, green and blue of 16 and 32 bits
 };
 
-bool fail(const std::string &infile, const char *why) {
-    TIFFError(infile.c_str(), "%s", why);
+template <typename... Number>
+bool fail(const std::string &infile, const char *why, Number... numbers) {
+    TIFFError(infile.c_str(), why, numbers...);
     return false;
 }
 
@@ -91,10 +92,8 @@ bool read_header(const std::string &infile, bmp_t &bmp) {
         }
     }
     static constexpr int known[] = {1, 4, 8, 16, 24, 32};
-    if (std::find(std::begin(known), std::end(known), bmp.bits) == std::end(known)) {
-        TIFFError(infile.c_str(), "Cannot process BMP file with bit count %d", bmp.bits);
-        return false;
-    }
+    if (std::find(std::begin(known), std::end(known), bmp.bits) == std::end(known))
+        return fail(infile, "Cannot process BMP file with bit count %d", bmp.bits);
     if (bmp.width == 0 || bmp.length == 0 || bmp.width > INT_MAX || bmp.length > INT_MAX)
         return fail(infile, "Wrong image parameters; can't allocate space for scanline buffer");
     bool bit_fields = bmp.compression == BI_BITFIELDS && (bmp.bits == 16 || bmp.bits == 32);
@@ -105,11 +104,9 @@ bool read_header(const std::string &infile, bmp_t &bmp) {
     else
         bmp.masks = {0xff0000, 0xff00, 0xff};
     bool rle = (bmp.compression == BI_RLE8 && bmp.bits == 8) || (bmp.compression == BI_RLE4 && bmp.bits == 4);
-    if (bmp.compression != BI_RGB && !bit_fields && !rle) {
-        TIFFError(infile.c_str(), "Cannot process BMP file with compression %u and bit count %d",
-                  bmp.compression, bmp.bits);
-        return false;
-    }
+    if (bmp.compression != BI_RGB && !bit_fields && !rle)
+        return fail(infile, "Cannot process BMP file with compression %u and bit count %d", bmp.compression,
+                    bmp.bits);
     if (bmp.bits <= 8) {
         std::size_t entry = header_size == 12 ? 3 : 4;
         if (colors == 0 || colors > 1u << bmp.bits)
@@ -173,8 +170,7 @@ std::unique_ptr<std::uint8_t[]> decode_rle(const std::string &infile, const bmp_
     }
     ended = ended || line >= bmp.length || (line == bmp.length - 1 && x >= width);
     if (image && !ended) {
-        TIFFError(infile.c_str(), "scanline %lu: Read error",
-                  static_cast<unsigned long>(bmp.length - 1 - line));
+        fail(infile, "scanline %u: Read error", static_cast<std::uint32_t>(bmp.length - 1 - line));
         image.reset();
     }
     return image;
@@ -201,19 +197,15 @@ bool write_plain_rows(const std::string &infile, bmp_t &bmp, TIFF *out) {
         std::uint64_t line = bmp.top_down ? y : bmp.length - 1 - y;
         if (ktl::read_all_at(bmp.fd.get(), row.data(), size,
                              static_cast<off_t>(bmp.data_offset + line * size))
-            != static_cast<ssize_t>(size)) {
-            TIFFError(infile.c_str(), "scanline %lu: Read error", static_cast<unsigned long>(y));
-            return false;
-        }
+            != static_cast<ssize_t>(size))
+            return fail(infile, "scanline %u: Read error", y);
         bool packed = bmp.bits == 16 || bmp.bits == 32;
         if (bmp.bits == 24)
             tvk_img_bgr_to_rgb(row.data(), bmp.width);
         else if (packed)
             unpack_pixels(bmp, row.data(), rgb.data());
-        if (TIFFWriteScanline(out, packed ? rgb.data() : row.data(), y) < 0) {
-            TIFFError(infile.c_str(), "scanline %lu: Write error", static_cast<unsigned long>(y));
-            return false;
-        }
+        if (TIFFWriteScanline(out, packed ? rgb.data() : row.data(), y) < 0)
+            return fail(infile, "scanline %u: Write error", y);
     }
     return true;
 }
@@ -228,10 +220,8 @@ bool write_rle_rows(const std::string &infile, bmp_t &bmp, TIFF *out) {
     if (!image)
         return false;
     for (std::uint32_t y = 0; y < bmp.length; y++)
-        if (TIFFWriteScanline(out, &image[std::uint64_t{y} * bmp.width], y) < 0) {
-            TIFFError(infile.c_str(), "scanline %lu: Write error.\n", static_cast<unsigned long>(y));
-            return false;
-        }
+        if (TIFFWriteScanline(out, &image[std::uint64_t{y} * bmp.width], y) < 0)
+            return fail(infile, "scanline %u: Write error.\n", y);
     return true;
 }
 
@@ -254,7 +244,7 @@ bool convert(const std::string &infile, const to_tiff_t &options, TIFF *out) {
     bmp_t bmp;
     bmp.fd.reset(tvk_open(infile, O_RDONLY));
     if (!bmp.fd) {
-        TIFFError(infile.c_str(), "Cannot open input file");
+        fail(infile, "Cannot open input file");
         print_open_error(infile);
         return false;
     }

@@ -2,6 +2,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "image/load/decoders.h"
+#include "image/tiff_rows.h"
 #include "image/turned_lines.h"
 #include "image/tvk_img_check.h"
 #include "tools/command_line.h"
@@ -11,6 +12,7 @@
 #include "tools/tiff/to_tiff.h"
 #include "tools/tiff/to_tiff_options.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -99,14 +101,11 @@ bool make_upright(const std::string &stored, const std::string &upright, const s
     const tiff_ptr in(tvk_TIFFOpen(stored, "r")), out(tvk_TIFFOpen(upright, "w"));
     if (!decoded.image || decoded.ends_early || !in || !out)
         return false;
-    auto field = [&]<typename Value>(std::uint32_t tag, Value otherwise) {
-        return tiff_field<Value>(in.get(), tag).value_or(otherwise);
-    };
     const auto [width, height] = turned_size(*decoded.image, turns);
     const int samples = decoded.image->imgBpp / 8, line = width * samples;
-    const bool bitonal = field(TIFFTAG_BITSPERSAMPLE, std::uint16_t{1}) == 1;
+    const bool bitonal = tiff_value<std::uint16_t>(in.get(), TIFFTAG_BITSPERSAMPLE) == 1;
     to_tiff_t options;
-    options.compression = {.scheme = field(TIFFTAG_COMPRESSION, std::uint16_t{COMPRESSION_NONE}),
+    options.compression = {.scheme = tiff_value<std::uint16_t>(in.get(), TIFFTAG_COMPRESSION),
                            .quality = fine_quality};
     bool written = set_to_tiff_fields(out.get(), options,
                                       {.width = std::uint32_t(width),
@@ -117,9 +116,10 @@ bool make_upright(const std::string &stored, const std::string &upright, const s
                                                                     : samples == 1 ? PHOTOMETRIC_MINISBLACK
                                                                                    : PHOTOMETRIC_RGB),
                                        .single_strip = true});
-    const float dots[] = {field(TIFFTAG_XRESOLUTION, 0.F), field(TIFFTAG_YRESOLUTION, 0.F)};
+    const float dots[] = {tiff_value<float>(in.get(), TIFFTAG_XRESOLUTION),
+                          tiff_value<float>(in.get(), TIFFTAG_YRESOLUTION)};
     set_to_tiff_resolution(out.get(), dots[turns % 2], dots[1 - turns % 2],
-                           field(TIFFTAG_RESOLUTIONUNIT, std::uint16_t{RESUNIT_INCH}));
+                           tiff_value<std::uint16_t>(in.get(), TIFFTAG_RESOLUTIONUNIT));
     std::uint32_t size = 0;
     if (void *profile = nullptr; TIFFGetField(in.get(), TIFFTAG_ICCPROFILE, &size, &profile))
         TIFFSetField(out.get(), TIFFTAG_ICCPROFILE, size, profile);
@@ -137,40 +137,31 @@ bool make_upright(const std::string &stored, const std::string &upright, const s
     return written && TIFFWriteDirectory(out.get());
 }
 
-struct converter_t {
+constexpr struct converter_t {
+    int format;
     const char *kind;
     const char *name = nullptr; // null: the library opens the file itself, or fails to
     int (*main)(int argc, char **argv) = nullptr;
+} converters[] = {
+    {IMG_TYPE_NONE, "none"},
+    {IMG_TYPE_PBM, "pnm p4 p5 p6", "ppm2tiff", main_ppm2tiff},
+    {IMG_TYPE_PGM, "pnm p4 p5 p6", "ppm2tiff", main_ppm2tiff},
+    {IMG_TYPE_PPM, "pnm p4 p5 p6", "ppm2tiff", main_ppm2tiff},
+    {IMG_TYPE_JFIF, "jfif jfxx jpeg", "jpeg2tiff", main_jpeg2tiff},
+    {IMG_TYPE_JFXX, "jfif jfxx jpeg", "jpeg2tiff", main_jpeg2tiff},
+    {IMG_TYPE_JPEG, "jfif jfxx jpeg", "jpeg2tiff", main_jpeg2tiff},
+    {IMG_TYPE_TIFF, "tiff"},
+    {IMG_TYPE_BMP, "bmp", "bmp2tiff", main_bmp2tiff},
+    {IMG_TYPE_TEST, "pnm test"},
+    {IMG_TYPE_PBM_PLAIN, "pnm p1"},
+    {IMG_TYPE_PGM_PLAIN, "pnm p2"},
+    {IMG_TYPE_PPM_PLAIN, "pnm p3"},
+    {IMG_TYPE_PNG, "png", "png2tiff", main_png2tiff},
 };
 
 converter_t find_converter(int format) {
-    switch (format) {
-    case IMG_TYPE_NONE:
-        return {"none"};
-    case IMG_TYPE_PBM:
-    case IMG_TYPE_PGM:
-    case IMG_TYPE_PPM:
-        return {"pnm p4 p5 p6", "ppm2tiff", main_ppm2tiff};
-    case IMG_TYPE_JFIF:
-    case IMG_TYPE_JFXX:
-    case IMG_TYPE_JPEG:
-        return {"jfif jfxx jpeg", "jpeg2tiff", main_jpeg2tiff};
-    case IMG_TYPE_TIFF:
-        return {"tiff"};
-    case IMG_TYPE_BMP:
-        return {"bmp", "bmp2tiff", main_bmp2tiff};
-    case IMG_TYPE_TEST:
-        return {"pnm test"};
-    case IMG_TYPE_PBM_PLAIN:
-        return {"pnm p1"};
-    case IMG_TYPE_PGM_PLAIN:
-        return {"pnm p2"};
-    case IMG_TYPE_PPM_PLAIN:
-        return {"pnm p3"};
-    case IMG_TYPE_PNG:
-        return {"png", "png2tiff", main_png2tiff};
-    }
-    return {nullptr};
+    const auto *found = std::ranges::find(converters, format, &converter_t::format);
+    return found != std::end(converters) ? *found : converter_t{format, nullptr};
 }
 
 } // namespace

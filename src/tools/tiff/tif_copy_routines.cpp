@@ -25,8 +25,9 @@ buffer allocate(const tif_copy_t &job, std::uint64_t size,
     return memory;
 }
 
-bool report(TIFF *tiff, const char *what, std::uint32_t number) {
-    TIFFError(TIFFFileName(tiff), what, static_cast<unsigned long>(number));
+template <typename... Number>
+bool report(TIFF *tiff, const char *what, Number... numbers) {
+    TIFFError(TIFFFileName(tiff), what, static_cast<unsigned long>(numbers)...);
     return false;
 }
 
@@ -272,10 +273,8 @@ std::size_t image_row_size(const tif_copy_t &job) {
 
 bool cpImage(const tif_copy_t &job, const tif_copy_routine_t &routine) {
     std::uint64_t size = image_row_size(job) * static_cast<std::uint64_t>(job.length);
-    if (size == 0) {
-        TIFFError(TIFFFileName(job.in), "Error, no space for image buffer");
-        return false;
-    }
+    if (size == 0)
+        return report(job.in, "Error, no space for image buffer");
     buffer image = allocate(job, size, "Error, can't allocate space for image buffer");
     return image && routine.read(job, image.get()) && routine.write(job, image.get());
 }
@@ -347,11 +346,8 @@ void each_contig_row(const tif_copy_t &job, const tile_grid &grid, std::uint32_t
 bool readContigTilesIntoBuffer(const tif_copy_t &job, std::uint8_t *image) {
     tile_grid grid(job, job.in);
     return grid.each(job, [&](std::uint32_t x, std::uint32_t y) {
-        if (TIFFReadTile(job.in, grid.tile.get(), x, y, 0, 0) < 0 && !job.run.ignore) {
-            TIFFError(TIFFFileName(job.in), "Error, can't read tile at %lu %lu",
-                      static_cast<unsigned long>(x), static_cast<unsigned long>(y));
-            return false;
-        }
+        if (TIFFReadTile(job.in, grid.tile.get(), x, y, 0, 0) < 0 && !job.run.ignore)
+            return report(job.in, "Error, can't read tile at %lu %lu", x, y);
         each_contig_row(job, grid, x, y, [&](std::size_t to, std::size_t from, std::size_t bytes) {
             std::memcpy(image + to, grid.tile.get() + from, bytes);
         });
@@ -365,11 +361,8 @@ bool writeBufferToContigTiles(const tif_copy_t &job, const std::uint8_t *image) 
         each_contig_row(job, grid, x, y, [&](std::size_t from, std::size_t to, std::size_t bytes) {
             std::memcpy(grid.tile.get() + to, image + from, bytes);
         });
-        if (TIFFWriteTile(job.out, grid.tile.get(), x, y, 0, 0) >= 0)
-            return true;
-        TIFFError(TIFFFileName(job.out), "Error, can't write tile at %lu %lu", static_cast<unsigned long>(x),
-                  static_cast<unsigned long>(y));
-        return false;
+        return TIFFWriteTile(job.out, grid.tile.get(), x, y, 0, 0) >= 0
+               || report(job.out, "Error, can't write tile at %lu %lu", x, y);
     });
 }
 
@@ -389,12 +382,8 @@ bool readSeparateTilesIntoBuffer(const tif_copy_t &job, std::uint8_t *image) {
     tile_grid grid(job, job.in);
     return bytes && grid.each(job, [&](std::uint32_t x, std::uint32_t y) {
         for (std::uint16_t s = 0; s < job.spp; s++) {
-            if (TIFFReadTile(job.in, grid.tile.get(), x, y, 0, s) < 0 && !job.run.ignore) {
-                TIFFError(TIFFFileName(job.in), "Error, can't read tile at %lu %lu, sample %lu",
-                          static_cast<unsigned long>(x), static_cast<unsigned long>(y),
-                          static_cast<unsigned long>(s));
-                return false;
-            }
+            if (TIFFReadTile(job.in, grid.tile.get(), x, y, 0, s) < 0 && !job.run.ignore)
+                return report(job.in, "Error, can't read tile at %lu %lu, sample %lu", x, y, s);
             each_separate_row(job, grid, bytes, x, y, s,
                               [&](std::size_t plane, std::size_t pixels, std::size_t count) {
                                   spread(image + pixels, grid.tile.get() + plane, count, job.spp, bytes);
@@ -413,22 +402,16 @@ bool writeBufferToSeparateTiles(const tif_copy_t &job, const std::uint8_t *image
                               [&](std::size_t plane, std::size_t pixels, std::size_t count) {
                                   gather(grid.tile.get() + plane, image + pixels, count, job.spp, bytes);
                               });
-            if (TIFFWriteTile(job.out, grid.tile.get(), x, y, 0, s) < 0) {
-                TIFFError(TIFFFileName(job.out), "Error, can't write tile at %lu %lu sample %lu",
-                          static_cast<unsigned long>(x), static_cast<unsigned long>(y),
-                          static_cast<unsigned long>(s));
-                return false;
-            }
+            if (TIFFWriteTile(job.out, grid.tile.get(), x, y, 0, s) < 0)
+                return report(job.out, "Error, can't write tile at %lu %lu sample %lu", x, y, s);
         }
         return true;
     });
 }
 
 bool write_strip(const tif_copy_t &job, std::uint32_t strip, const std::uint8_t *data, std::size_t size) {
-    if (TIFFWriteEncodedStrip(job.out, strip, const_cast<std::uint8_t *>(data), size) >= 0)
-        return true;
-    TIFFError(TIFFFileName(job.out), "Error, can't write strip %u", strip);
-    return false;
+    return TIFFWriteEncodedStrip(job.out, strip, const_cast<std::uint8_t *>(data), size) >= 0
+           || report(job.out, "Error, can't write strip %lu", strip);
 }
 
 bool writeBufferToContigStrips(const tif_copy_t &job, const std::uint8_t *image) {
