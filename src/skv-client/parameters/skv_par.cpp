@@ -89,8 +89,7 @@ std::unique_ptr<skv_par_entry_t> skv_par_list_remove_setting(skv_par_t *set, cst
         LogPrint(1, "skv_par_list_remove_setting: WARNING %s NULL ptr\n", set ? "set" : "skv_par");
         return nullptr;
     }
-    auto at = std::find_if(set->list.begin(), set->list.end(),
-                           [&](const auto &entry) { return entry->set == name.view(); });
+    auto at = std::ranges::find(set->list, name.view(), &skv_par_entry_t::set);
     if (at == set->list.end())
         return nullptr;
     std::unique_ptr<skv_par_entry_t> entry = std::move(*at);
@@ -163,8 +162,7 @@ int skv_par_entry_set_par_enum(skv_par_entry_t *entry, cstr value) {
         LogPrint(1, "skv_par_entry_set_par_enum: ERROR entry not enum\n");
         return entry ? 0 : 1;
     }
-    if (std::none_of(entry->e.list.begin(), entry->e.list.end(),
-                     [&](const skv_par_enum_t &allowed) { return allowed.par == value.view(); })) {
+    if (!std::ranges::count(entry->e.list, value.view(), &skv_par_enum_t::par)) {
         LogPrint(1, "skv_par_set_par_enum: WARNING Invalid setting value ->%s<-\n", value.c_str());
         return 1;
     }
@@ -233,7 +231,7 @@ int skv_par_entry_is_valid_par_set(const skv_par_entry_t *entry) {
         return 0;
     switch (entry->typ_active) {
     case SKV_PAR_ENUM:
-        if (std::any_of(entry->e.list.begin(), entry->e.list.end(), [&](const skv_par_enum_t &allowed) {
+        if (std::ranges::any_of(entry->e.list, [&](const skv_par_enum_t &allowed) {
                 return allowed.visible && allowed.par == entry->par;
             }))
             return 1;

@@ -258,8 +258,7 @@ private:
                     return false;
                 continue;
             }
-            auto action = std::find_if(std::begin(actions), std::end(actions),
-                                       [&](const action_t &action) { return action.keyword == id; });
+            const auto *action = std::ranges::find(actions, id, &action_t::keyword);
             if (action == std::end(actions))
                 return true;
             next();

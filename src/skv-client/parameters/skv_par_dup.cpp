@@ -6,8 +6,7 @@ namespace {
 
 void merge_enums(std::vector<skv_par_enum_t> &dst, const std::vector<skv_par_enum_t> &src) {
     for (const skv_par_enum_t &allowed : src) {
-        auto same =
-            std::find_if(dst.begin(), dst.end(), [&](auto &other) { return other.par == allowed.par; });
+        auto same = std::ranges::find(dst, allowed.par, &skv_par_enum_t::par);
         if (same != dst.end())
             same->modes |= allowed.modes;
         else

@@ -8,8 +8,9 @@
 
 namespace {
 
-bool is_enum(const skv_par_entry_t *entry, const char *caller) {
-    if (entry && entry->typ_active == SKV_PAR_ENUM)
+bool is_enum(const skv_par_entry_t *entry, const char *caller,
+             std::int32_t skv_par_entry_t::*type = &skv_par_entry_t::typ_active) {
+    if (entry && entry->*type == SKV_PAR_ENUM)
         return true;
     LogPrint(1, "%s: %s\n", caller, entry ? "entry not enum" : "null pointer");
     return false;
@@ -17,10 +18,7 @@ bool is_enum(const skv_par_entry_t *entry, const char *caller) {
 
 // For what cannot be undone: a setting with a second type keeps its values.
 bool is_only_enum(const skv_par_entry_t *entry, const char *caller) {
-    if (entry && entry->typ == SKV_PAR_ENUM)
-        return true;
-    LogPrint(1, "%s: %s\n", caller, entry ? "entry not enum" : "null pointer");
-    return false;
+    return is_enum(entry, caller, &skv_par_entry_t::typ);
 }
 
 const skv_par_enum_t *find_enum(const skv_par_entry_t &entry, cstr text) {
@@ -101,8 +99,7 @@ skv_par_enum_t *skv_par_entry_get_enum_entry(skv_par_entry_t *entry, cstr text) 
 const skv_par_enum_t *skv_par_entry_get_first_visible_enum(const skv_par_entry_t *entry) {
     if (!entry)
         return nullptr;
-    auto first = std::find_if(entry->e.list.begin(), entry->e.list.end(),
-                              [](const skv_par_enum_t &allowed) { return allowed.visible; });
+    auto first = std::ranges::find_if(entry->e.list, &skv_par_enum_t::visible);
     return first == entry->e.list.end() ? nullptr : &*first;
 }
 
@@ -173,9 +170,8 @@ int skv_par_entry_remove_enums_except(skv_par_entry_t *entry, cstr keep) {
         return 1;
     }
     std::vector<std::string> names = min_lex_split_str_by_sep(keep, '+');
-    std::erase_if(entry->e.list, [&](const skv_par_enum_t &allowed) {
-        return std::find(names.begin(), names.end(), allowed.par) == names.end();
-    });
+    std::erase_if(entry->e.list,
+                  [&](const skv_par_enum_t &allowed) { return std::ranges::count(names, allowed.par) == 0; });
     return 0;
 }
 

@@ -19,8 +19,7 @@ bool merge_value(skv_par_entry_t &entry, cstr value, unsigned mode, bool fix) {
     };
     switch (entry.typ_active) {
     case SKV_PAR_ENUM:
-        if (!log_result("enum", std::any_of(entry.e.list.begin(), entry.e.list.end(),
-                                            [&](auto &allowed) { return allowed.par == value.view(); })))
+        if (!log_result("enum", std::ranges::count(entry.e.list, value.view(), &skv_par_enum_t::par) > 0))
             return false;
         if (fix) {
             skv_par_entry_disable_all_enum(&entry);

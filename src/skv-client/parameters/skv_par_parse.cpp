@@ -122,8 +122,7 @@ void parse_enum(tokens &line, skv_par_entry_t &entry, unsigned modes) {
         LogPrint(1, "skv_par_parse_enum: ERROR:missing list\n");
         entry.par = entry.set + ":ERROR:list";
         entry.modes = 0;
-    } else if (std::none_of(entry.e.list.begin(), entry.e.list.end(),
-                            [&](const skv_par_enum_t &allowed) { return allowed.par == entry.par; })) {
+    } else if (!std::ranges::count(entry.e.list, entry.par, &skv_par_enum_t::par)) {
         LogPrint(1, "skv_par_parse_enum: Enum par not found ->%s<-\n", entry.par.c_str());
         entry.par = entry.e.list.front().par;
     }

@@ -32,8 +32,7 @@ private:
     using entry = skv_par_entry_t;
 
     entry *find(std::string_view name) const {
-        auto at = std::find_if(set_.list.begin(), set_.list.end(),
-                               [&](const auto &entry) { return entry->set == name; });
+        auto at = std::ranges::find(set_.list, name, &entry::set);
         return at == set_.list.end() ? nullptr : at->get();
     }
     // A rule needs all its settings; the first one starts it.
