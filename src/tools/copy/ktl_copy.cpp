@@ -25,7 +25,7 @@ struct options_t {
     std::string xmp_file;
     std::string tag_file;
     std::string par_file;
-    std::string unused;
+    std::string unused; // takes what older callers tell
     bool create_dir = false;
     bool verbose = false;
 };
