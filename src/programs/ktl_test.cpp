@@ -10,10 +10,13 @@
 #include "cfg/ktl_cfg_tools.h"
 #include "common/global_prop.h"
 #include "common/ktl_read_env.h"
+#include "gui/dialog/small_dialogs.h"
 #include "gui/editors/entries.h"
 #include "gui/img-mng/img_main.h"
+#include "gui/job-pages/functions/small_editors.h"
 #include "gui/jobs/job_main.h"
 #include "gui/ktl/register.h"
+#include "gui/ktl/tvk_ktl_prop.h"
 #include "gui/scanners/device_finder.h"
 #include "gui/settings/settings_main.h"
 #include "gui/signals/convert_hotkey.h"
@@ -134,15 +137,15 @@ constexpr entry_t entries[] = {
     {"signal-test", environment, signal_registry},
     {"dialog-combo", files, nothing},
     {"meta-data-pdf", display, meta_data_dialog},
-    {"date-edit", display, date_dialog},
+    {"date-edit", display, [](argv_t) { return run_dialog(tvk_date_edit_new()); }},
     {"note-book", display, notebook_window},
     {"display", display, print_screen_size},
     {"string-escape", files, [](argv_t) { return say("string escape"); }},
-    {"icon-view", display, icon_dialog},
+    {"icon-view", display, [](argv_t) { return run_dialog(tvk_icon_view_new()); }},
     {"font-select", display, font_dialog},
     {"font-sel", display, font_dialog},
-    {"ktl-properties", display, properties_dialog},
-    {"global-symbols", display, global_symbols_dialog},
+    {"ktl-properties", display, [](argv_t) { return run_dialog(tvk_ktl_prop_new()); }},
+    {"global-symbols", display, [](argv_t) { return run_dialog(tvk_global_symbols_new()); }},
     {"tiff2jpeg", files, tiff_to_jpeg},
     {"wise-edit", display, wise_window},
     {"dir-list", files, list_folder},

@@ -4,6 +4,8 @@
 
 #include "base/process/argv.h"
 
+#include <gtk/gtk.h>
+
 namespace ktl::harness {
 
 // Without a window
@@ -18,16 +20,13 @@ int encode_query(argv_t args);
 int scan_on_this_machine(argv_t args);
 
 // With a display; they return when their window is closed
+int run_dialog(gpointer dialog); // any
 int rights_dialog(argv_t args);
 int user_dialog(argv_t args);
 int meta_data_dialog(argv_t args);
-int date_dialog(argv_t args);
 int notebook_window(argv_t args);
 int print_screen_size(argv_t args);
-int icon_dialog(argv_t args);
 int font_dialog(argv_t args);
-int properties_dialog(argv_t args);
-int global_symbols_dialog(argv_t args);
 int wise_window(argv_t args);
 int trace_log_dialog(argv_t args);
 int image_files_dialog(argv_t args);

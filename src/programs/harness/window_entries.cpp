@@ -6,12 +6,10 @@
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "gui/dialog/dialog_rows.h"
-#include "gui/dialog/small_dialogs.h"
 #include "gui/job-pages/functions/small_editors.h"
 #include "gui/job-pages/output/meta_data.h"
 #include "gui/job-pages/output/tvk_image_files.h"
 #include "gui/job-pages/output/tvk_trace_log.h"
-#include "gui/ktl/tvk_ktl_prop.h"
 #include "gui/signals/tvk_var_box.h"
 #include "gui/toolkit/file_sel.h"
 #include "gui/toolkit/layout.h"
@@ -24,11 +22,6 @@
 namespace ktl::harness {
 
 namespace {
-
-int run_dialog(gpointer dialog) {
-    tvk_dialog_run_with_toplevel(TVK_DIALOG(dialog), nullptr, true);
-    return 0;
-}
 
 TvkDialog *dialog_around(GtkWidget *page, cstr title) {
     TvkDialog *dialog = TVK_DIALOG(tvk_dialog_new());
@@ -61,6 +54,11 @@ bool build_meta_data_script() {
 
 } // namespace
 
+int run_dialog(gpointer dialog) {
+    tvk_dialog_run_with_toplevel(TVK_DIALOG(dialog), nullptr, true);
+    return 0;
+}
+
 int rights_dialog(argv_t) {
     tvk_modes_dialog_run(nullptr, "./test-modes-list");
     return 0;
@@ -92,10 +90,6 @@ int meta_data_dialog(argv_t args) {
     return run_dialog(dialog);
 }
 
-int date_dialog(argv_t) {
-    return run_dialog(tvk_date_edit_new());
-}
-
 int notebook_window(argv_t args) {
     GtkWidget *notebook = gtk_widget_new(GTK_TYPE_NOTEBOOK, "scrollable", TRUE, nullptr);
     for (const std::string page : {"Page 1", "Page 2"}) {
@@ -121,10 +115,6 @@ int print_screen_size(argv_t) {
     return 0;
 }
 
-int icon_dialog(argv_t) {
-    return run_dialog(tvk_icon_view_new());
-}
-
 int font_dialog(argv_t) {
     const ref dialog(gtk_font_selection_dialog_new("Select Text Font"));
     if (run_gtk_dialog(dialog.get(), nullptr) == GTK_RESPONSE_OK) {
@@ -134,14 +124,6 @@ int font_dialog(argv_t) {
     }
     gtk_widget_destroy(dialog.get());
     return 0;
-}
-
-int properties_dialog(argv_t) {
-    return run_dialog(tvk_ktl_prop_new());
-}
-
-int global_symbols_dialog(argv_t) {
-    return run_dialog(tvk_global_symbols_new());
 }
 
 int wise_window(argv_t args) {
