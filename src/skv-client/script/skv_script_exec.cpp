@@ -117,12 +117,9 @@ int send(script_t &script, const cmd_t &cmd) {
     return request(script.skv.get(), cmd.text);
 }
 
-int front(script_t &script, const cmd_t &) {
-    return skv_set_side_id(script.skv.get(), 0);
-}
-
-int back(script_t &script, const cmd_t &) {
-    return skv_set_side_id(script.skv.get(), 1);
+template <int id>
+int side(script_t &script, const cmd_t &) {
+    return skv_set_side_id(script.skv.get(), id);
 }
 
 // Until a document lies in the scanner, however long that takes.
@@ -234,12 +231,9 @@ int get_content(script_t &script, const cmd_t &cmd) {
     return result;
 }
 
-int chopt(script_t &script, const cmd_t &cmd) {
-    return skv_chopt_raw(script.skv.get(), cmd.text, cmd.text2);
-}
-
-int srv_chopt(script_t &script, const cmd_t &cmd) {
-    return skv_srv_chopt_raw(script.skv.get(), cmd.text, cmd.text2);
+template <int (*request)(tvk_skv_t *, cstr, cstr)>
+int send_two(script_t &script, const cmd_t &cmd) {
+    return request(script.skv.get(), cmd.text, cmd.text2);
 }
 
 template <int (*request)(tvk_skv_t *)>
@@ -273,8 +267,8 @@ constexpr command_t commands[] = {
     {SKV_CMD_GET_DEBUG_ALL, "SKV_CMD_GET_DEBUG_ALL: ", get_set<skv_par_get_debug_all>},
     {SKV_CMD_SET, "SKV_CMD_SET: ", send<skv_par_set>},
     {SKV_CMD_SET_SINGLE, "SKV_CMD_SET_SINGLE: ", send<skv_par_set_single>},
-    {SKV_CMD_FRONT, "SKV_CMD_FRONT:\n", front},
-    {SKV_CMD_BACK, "SKV_CMD_BACK:\n", back},
+    {SKV_CMD_FRONT, "SKV_CMD_FRONT:\n", side<0>},
+    {SKV_CMD_BACK, "SKV_CMD_BACK:\n", side<1>},
     {SKV_CMD_INFO, "SKV_CMD_INFO:", info},
     {SKV_CMD_MOVEDOC, "SKV_CMD_MOVEDOC:", movedoc},
     {SKV_CMD_CHECK, "SKV_CMD_CHECK:", check},
@@ -287,8 +281,8 @@ constexpr command_t commands[] = {
     {SKV_CMD_SHUTDOWN, "SKV_CMD_SHUTDOWN:", call<skv_shutdown>, true},
     {SKV_CMD_PATH, "SKV_CMD_PATH: ", path},
     {SKV_CMD_IOSHOW, "SKV_CMD_IOSHOW:", ioshow},
-    {SKV_CMD_CHOPT_RAW, "SKV_CMD_CHOPT_RAW:", chopt},
-    {SKV_CMD_SRV_CHOPT_RAW, "SKV_CMD_CHOPT_RAW:", srv_chopt},
+    {SKV_CMD_CHOPT_RAW, "SKV_CMD_CHOPT_RAW:", send_two<skv_chopt_raw>},
+    {SKV_CMD_SRV_CHOPT_RAW, "SKV_CMD_CHOPT_RAW:", send_two<skv_srv_chopt_raw>},
     {SKV_CMD_GET_CONTENT, "SKV_CMD_GET_CONTENT:", get_content},
     {SKV_CMD_REBOOT, "SKV_CMD_REBOOT:", call<skv_reboot>, true},
     {SKV_CMD_VERBOSE, "SKV_CMD_VERBOSE:\n", nothing},
