@@ -345,7 +345,9 @@ void run::abort_lock() {
 }
 
 bool run::scripts_run() {
-    std::erase_if(left_running_, [](int session) { return !is_left_running(session); });
+    if (std::erase_if(left_running_, [](int session) { return !is_left_running(session); })
+        && left_running_.empty())
+        tvk_unlink(left_running_path(capture_path_));
     return !left_running_.empty();
 }
 
@@ -361,10 +363,17 @@ void run::note_left_running(int session) {
         log_.line("WARNING: write >%s<", left_running_path(capture_path_).c_str());
 }
 
+// Those of another computer, or of another start of this one, may have been cut in the midst of an upload,
+// whose page counts as done.
 void run::read_left_running() {
     std::ifstream noted(left_running_path(capture_path_));
-    if (std::string boot; noted >> boot && boot == boot_id())
+    std::string boot;
+    if (noted >> boot && boot == boot_id()) {
         left_running_.assign(std::istream_iterator<int>(noted), {});
+    } else if (!boot.empty() && delivery_.resumes()) {
+        ticket_.uploads = 1;
+        progress_.note({{FINALIZE_KEY_UPLOADS, 1}});
+    }
 }
 
 // Looks at the outputs for the last time. Why one may yet fail, or has gone; null when all are safe.
@@ -376,11 +385,10 @@ const char *run::last_doubt(bool captures_go) {
         test_stop();
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
-    if (left_running_.empty())
-        tvk_unlink(left_running_path(capture_path_));
     progress_.sync();
     const bool has_all = delivery_.check(captures_go, errors_ > 0);
     return !left_running_.empty()      ? "A script still runs"
+           : ticket_.uploads           ? "A script may have been cut in its work"
            : !has_all                  ? "A file has gone"
            : delivery_.uploads_later() ? "The destination uploads later"
                                        : nullptr;

@@ -57,14 +57,15 @@ enum class consent { none, merge, overwrite, remove };
 struct page_script {
     const char *what, *text;
     bool brings = false, moves = false, fails = false;
+    bool lingers = false; // it goes on behind the run
 } const page_scripts[] = {
     {"copies the pages", R"(cp "$2" THERE/)", true},
     {"moves the pages", R"(mv "$2" THERE/)", true, true},
     {"moves all pages with the last", R"(case "$2" in *LAST*) mv "$9"/NAME-0*.jpg THERE/;; esac; true)",
      false, true},
-    {"uploads the pages", R"((sleep 0.05; echo uploading; cp "$2" THERE/) &)", true},
+    {"uploads the pages", R"((sleep 0.05; echo uploading; cp "$2" THERE/) &)", true, false, false, true},
     {"uploads the pages for so long at most",
-     R"(timeout 20 sh -c 'sleep 0.05; echo uploading; cp "$0" THERE/' "$2" &)", true},
+     R"(timeout 20 sh -c 'sleep 0.05; echo uploading; cp "$0" THERE/' "$2" &)", true, false, false, true},
     {"fails once", R"(test -e THERE/NAME-failed || { touch THERE/NAME-failed; exit 1; })", false, false,
      true},
 };
@@ -87,7 +88,7 @@ struct book {
     std::vector<output> outputs;
     consent about_images = consent::none, about_texts = consent::none;
     int seen_images = 0, seen_texts = 0; // the last change that the operator was shown
-    bool deletes = false, is_queued = false, has_run = false, was_killed = false;
+    bool deletes = false, is_queued = false, has_run = false, was_killed = false, was_cut = false;
     std::string reason;          // for which it may fail; empty for a sound job
     std::set<std::string> taken; // outputs that others have removed since
 
@@ -441,7 +442,7 @@ struct Rounds : queue_test {
         of.reason = of.script && of.script->fails && !fs::exists(of.there + '/' + of.name + "-failed")
                         ? "its script fails"
                         : "";
-        of.has_run = of.was_killed = false;
+        of.has_run = of.was_killed = of.was_cut = false;
         of.taken.clear();
         of.is_queued = true; // for those who meddle
         note("%s: %s finalized%s", of.name.c_str(), selection ? "its marked pages are" : "it is",
@@ -569,6 +570,8 @@ struct Rounds : queue_test {
             for (book &each : books)
                 if (each.is_queued && each.may_replace(file))
                     each.reason = "the test cannot give " + file + " its time back";
+        for (book &each : books)
+            each.was_cut |= each.is_queued;
         queue.reset();
         boots++;
         forget_run();
@@ -626,13 +629,16 @@ struct Rounds : queue_test {
                 fault(ended.name + " is sound and was refused: " + why(ended));
             return;
         }
+        // The power may have cut an upload. Then the captures stay.
+        const bool may_lack_upload =
+            ended.was_cut && ended.script && ended.script->lingers && ended.has_captures();
         for (const output &made : ended.outputs) {
             if (ended.taken.contains(made.path))
                 continue;
             if (!is_whole(ended, made))
                 fault(made.path + " is not whole after a success");
             const std::string there = place_there(ended, made);
-            if (!there.empty() && ended.script->brings && ended.reason.empty()
+            if (!there.empty() && ended.script->brings && ended.reason.empty() && !may_lack_upload
                 && !wait_until([&] { return shows(ended, made, there); })) // it may be on its way
                 fault(made.path + " has not come to " + ended.there);
             const std::string where = exists(made.path) ? made.path : there;
@@ -640,7 +646,7 @@ struct Rounds : queue_test {
         }
         // Whether the script has moved a page is not known after a kill.
         const bool is_unsure = ended.was_killed && ended.script && ended.script->moves;
-        if (ended.deletes && ended.has_captures() && ended.reason.empty() && !is_unsure)
+        if (ended.deletes && ended.has_captures() && ended.reason.empty() && !is_unsure && !may_lack_upload)
             fault(ended.name + " was not deleted: " + why(ended));
     }
 
