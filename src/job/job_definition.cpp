@@ -91,8 +91,7 @@ int write_index_strings(const job_definition_t &job, const index_list_t &known, 
     std::string file = gen_path({dir, "index-strings"});
     if (tvk_index_list_write_file(index_strings(job, known), file, INDEX_STRINGS_GROUP) == 0)
         return 0;
-    ktl::ui_port.message(lingo_get_string("job", "ERROR: write index strings"), TVK_STATUS_ERROR);
-    return 1;
+    return ktl::tell_failure(lingo_get_string("job", "ERROR: write index strings"));
 }
 
 // Each index list draws a new one, which would make every save a change.
@@ -113,10 +112,8 @@ void keep_document_id(index_list_t &list, cstr dir) {
 // From the file as it was just written, where entries of one id have become one.
 int write_script(const job_definition_t &job, index_list_t list, cstr dir) {
     if (tvk_index_list_read_file(list, gen_path({dir, "index-strings"}), INDEX_STRINGS_GROUP)
-        != INDEX_FILE_OK) {
-        ktl::ui_port.message(lingo_get_string("job", "ERROR: open name-strings file"), TVK_STATUS_ERROR);
-        return 1;
-    }
+        != INDEX_FILE_OK)
+        return ktl::tell_failure(lingo_get_string("job", "ERROR: open name-strings file"));
     tvk_image_files_get_index_list(job.formats, list);
     keep_document_id(list, dir);
     return index_build_name_script(std::move(list), dir, "num-script");

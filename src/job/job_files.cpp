@@ -27,14 +27,9 @@
 #include <mutex>
 #include <unistd.h>
 
+using ktl::tell_failure;
+
 namespace {
-
-constexpr int job_symbol_typ = 3;
-
-int fail(cstr text) {
-    ktl::ui_port.message(text, TVK_STATUS_ERROR);
-    return 1;
-}
 
 int update_job(cstr dir, const std::function<void(ktl_cfg_handle_t)> &change) {
     if (check_file_exist_read(gen_path({dir, "job"})) == 1)
@@ -97,6 +92,11 @@ void move_page_values(ktl_cfg_handle_t root, cstr previous_id, cstr templ_id) {
 }
 
 } // namespace
+
+int ktl::tell_failure(cstr text) {
+    ui_port.message(text, TVK_STATUS_ERROR);
+    return 1;
+}
 
 std::string tvk_ktl_create_job_id() {
     static std::mutex mutex;
@@ -233,7 +233,7 @@ std::shared_ptr<ktl_cfg_t> ktl::read_definition_file(cstr dir, cstr name, cstr f
     std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_open_read(path);
     if (cfg && !cfg->error)
         return cfg;
-    fail(failure);
+    tell_failure(failure);
     return nullptr;
 }
 
@@ -244,20 +244,20 @@ int ktl::update_definition_file(cstr dir, cstr name, cstr failure,
         change(&cfg->item);
         return cfg;
     });
-    return error ? fail(failure) : 0;
+    return error ? tell_failure(failure) : 0;
 }
 
 int tvk_job_write_ktl_job(cstr capture_path, cstr job_file) {
     std::unique_ptr<ktl_sym_t> job = ktl_sym_open(job_file, 0);
     if (!job)
-        return fail(lingo_get_string("common", "ERROR: Create(1) job file."));
+        return tell_failure(lingo_get_string("common", "ERROR: Create(1) job file."));
     if (job->error)
-        return fail(lingo_get_string("common", "ERROR: Create(2) job file."));
-    ktl_sym_set(job.get(), job_symbol_typ, "JOB_VERSION", "600");
-    ktl_sym_set(job.get(), job_symbol_typ, "JOB_PATH", capture_path);
-    ktl_sym_set(job.get(), job_symbol_typ, "JOB_FINALIZE_STATUS", "0");
+        return tell_failure(lingo_get_string("common", "ERROR: Create(2) job file."));
+    ktl_sym_set(job.get(), SYM_STRING, "JOB_VERSION", "600");
+    ktl_sym_set(job.get(), SYM_STRING, "JOB_PATH", capture_path);
+    ktl_sym_set(job.get(), SYM_STRING, "JOB_FINALIZE_STATUS", "0");
     if (ktl_sym_write(job.get()) != 0)
-        return fail(
+        return tell_failure(
             lingo_get_string("common", "ERROR: Write job file. Possible disk full or permission denied"));
     return 0;
 }
@@ -299,9 +299,9 @@ int tvk_job_update_job_file_quick_select(cstr dir, cstr file, int value) {
 
 int tvk_job_copy_files(cstr src, cstr dst) {
     if (cre_dir(nullptr, dst) != 0)
-        return fail(lingo_get_string("job", "ERROR: create capture job"));
+        return tell_failure(lingo_get_string("job", "ERROR: create capture job"));
     if (copy_dir(src, dst, 0) != 0)
-        return fail(lingo_get_string("job", "ERROR: copy job templates to capture dir"));
+        return tell_failure(lingo_get_string("job", "ERROR: copy job templates to capture dir"));
     return 0;
 }
 
@@ -309,10 +309,10 @@ int ktl_job_copy_template(cstr templ_id, cstr dst) {
     std::optional<std::string> src = ktl::job_template_path(templ_id);
     lingo_sym_t paths = {{"SRC_PATH", src.value_or(templ_id.str())}, {"DST_PATH", dst.str()}};
     if (cre_dir(nullptr, dst) != 0)
-        return fail(lingo_sym_get_str(paths, "job", "ERROR: create %DST_PATH%"));
+        return tell_failure(lingo_sym_get_str(paths, "job", "ERROR: create %DST_PATH%"));
     if (src && copy_dir(src, dst, 0) == 0)
         return 0;
-    fail(lingo_sym_get_str(paths, "job", "ERROR: copy %SRC_PATH% to %DST_PATH%"));
+    tell_failure(lingo_sym_get_str(paths, "job", "ERROR: copy %SRC_PATH% to %DST_PATH%"));
     return 2;
 }
 
@@ -322,7 +322,7 @@ int tvk_job_adapt_templ_files(cstr dst_dir, cstr previous_id, cstr templ_id,
     if (!job_index->error)
         store_values(*job_index);
     if (job_index->error || ktl_cfg_write(job_index.get()) != 0)
-        return fail(lingo_get_string("job", "ERROR: open job-index file"));
+        return tell_failure(lingo_get_string("job", "ERROR: open job-index file"));
     return ktl::update_definition_file(
         dst_dir, "page-index", lingo_get_string("job", "ERROR: open page-index file"),
         [&](ktl_cfg_handle_t root) { move_page_values(root, previous_id, templ_id); });

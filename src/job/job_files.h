@@ -27,6 +27,9 @@ std::optional<std::string> ktl_job_split_job_id(cstr job_file);
 
 namespace ktl {
 
+// Tells the operator, and gives 1.
+int tell_failure(cstr text);
+
 // <jobs folder>/<id>.ktl-job
 std::string job_file_path(cstr job_id);
 

@@ -3,7 +3,6 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "cfg/ktl_cfg_tools.h"
-#include "common/ui_port.h"
 #include "job/job_files.h"
 
 namespace {
@@ -77,8 +76,7 @@ int job_functions_write(const job_functions_t &functions, cstr dir) {
     }
     if (ktl::replace_cfg_file(cfg, gen_path({dir, "functions"})) == 0)
         return 0;
-    ktl::ui_port.message(failure_text(), TVK_STATUS_ERROR);
-    return 1;
+    return ktl::tell_failure(failure_text());
 }
 
 void job_functions_append(const job_functions_t &functions, index_list_t &list) {

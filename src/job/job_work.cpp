@@ -14,12 +14,9 @@
 #include <cerrno>
 #include <fcntl.h>
 
-namespace {
+using ktl::tell_failure;
 
-int fail(cstr text) {
-    ktl::ui_port.message(text, TVK_STATUS_ERROR);
-    return 1;
-}
+namespace {
 
 bool remove_folder(cstr path) {
     return !tvk_exists(path) || del_dir(path) == 0;
@@ -70,7 +67,7 @@ int complete(const ktl::job_place &place, cstr dir, cstr templ_id, const ktl::jo
     }
     if (tvk_job_write_ktl_job(place.capture_path, place.job_file) != 0) {
         ktl::report("job_create_cb:ERROR write *.ktl-job >%s<\n", place.job_file.c_str());
-        return fail(lingo_get_string("job", "ERROR: write job file"));
+        return tell_failure(lingo_get_string("job", "ERROR: write job file"));
     }
     return 0;
 }
@@ -95,15 +92,15 @@ bool ktl::replace_folder(cstr src, cstr dst, const std::function<bool(cstr copy)
 int ktl::store_definition(cstr dir, cstr capture_path, cstr templ_id) {
     std::string job_dir = gen_path({capture_path, "job"});
     if (!tvk_exists(job_dir))
-        return fail(lingo_sym_get_str({{"CAPTURE_PATH", capture_path.str()}}, "ktl",
-                                      "ERROR: Job capture path %CAPTURE_PATH% does't exist"));
+        return tell_failure(lingo_sym_get_str({{"CAPTURE_PATH", capture_path.str()}}, "ktl",
+                                              "ERROR: Job capture path %CAPTURE_PATH% does't exist"));
     if (!is_template_id(templ_id))
-        return fail(lingo_get_string("job", "ERROR: create capture job"));
+        return tell_failure(lingo_get_string("job", "ERROR: create capture job"));
     if (!replace_folder(dir, gen_path({job_dir, templ_id})))
-        return fail(lingo_get_string("job", "ERROR: copy job templates to capture dir"));
+        return tell_failure(lingo_get_string("job", "ERROR: copy job templates to capture dir"));
     if (ktl_cfg_set_active_template(capture_path, templ_id) != 0) {
         report("job_create_cb:ERROR write ktl_job\n");
-        return fail(lingo_get_string("job", "ERROR: write job-dir-info file"));
+        return tell_failure(lingo_get_string("job", "ERROR: write job-dir-info file"));
     }
     make_finalize_path(dir);
     return 0;
@@ -113,7 +110,7 @@ std::optional<ktl::job_place> ktl::create_job(cstr dir, cstr templ_id, cstr capt
                                               const job_identifier &identify) {
     std::optional<job_place> place = reserve_job(capture_root);
     if (!place) {
-        fail(lingo_get_string("job", "ERROR: create capture job"));
+        tell_failure(lingo_get_string("job", "ERROR: create capture job"));
     } else if (complete(*place, dir, templ_id, identify) != 0) {
         abandon_job(*place);
         place.reset();

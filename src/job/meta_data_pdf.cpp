@@ -3,7 +3,6 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/tvk_text.h"
-#include "common/ui_port.h"
 #include "img-name/index/index_string.h"
 #include "job/job_files.h"
 
@@ -145,10 +144,8 @@ int tvk_meta_data_pdf_get_function(index_list_t &list, cstr path, cstr file_entr
     }
 
     file += ".tmp-file";
-    if (tvk_write_mem_to_file(file, packet, O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0) {
-        ktl::ui_port.message(cannot_open(failure, file), TVK_STATUS_ERROR);
-        return 1;
-    }
+    if (tvk_write_mem_to_file(file, packet, O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
+        return ktl::tell_failure(cannot_open(failure, file));
     list.list.insert(list.list.end(), functions.list.begin(), functions.list.end());
     tvk_index_list_append(list, {.wise = INDEX_COMBO_PDF_META_DATA_SET,
                                  .typ = INDEX_TYP_USER,
