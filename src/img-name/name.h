@@ -61,15 +61,12 @@ enum : std::uint64_t { // traces on standard output
     NAME_DEBUG_STACK_USE = 128
 };
 
-enum : int { NAME_STATUS_INIT = 1, NAME_STATUS_EXEC = 2 }; // sections that the script has
-
 // Takes every diagnostic of compilation and runs, one line each. Many are mere notes: only `error` and the
 // results tell of failure.
 using name_print_func = std::function<void(const std::string &text)>;
 
 struct name_t : std::enable_shared_from_this<name_t> {
     int error = NAME_ERR_NONE; // of the creation, or of the last run
-    int status = 0;
     name_print_func pr_error;
     std::vector<std::string> error_list; // filled when the creator gave no printer
     std::uint64_t debug_flag = 0;

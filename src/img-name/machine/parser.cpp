@@ -74,11 +74,9 @@ public:
             case NAME_LEX_INIT:
                 expect('{', "{");
                 declarations();
-                name_.status |= NAME_STATUS_INIT;
                 break;
             case NAME_LEX_EXEC:
                 exec_section();
-                name_.status |= NAME_STATUS_EXEC;
                 break;
             case NAME_LEX_FUNCTION:
                 function_section();
