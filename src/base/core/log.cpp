@@ -287,6 +287,11 @@ void LogSetSystemLine(bool on) {
 }
 
 int LogCheckCrash(cstr file) {
+    auto unable = [&](int exit, const char *to) {
+        dbg_printf("LogCheckCrash: exit(%d), unable to %s %s errno(%d) >%s<\n", exit, to, file.c_str(), errno,
+                   std::strerror(errno));
+        return 0;
+    };
     struct stat status {};
     if (::stat(file.c_str(), &status) != 0) {
         dbg_printf("LogCheckCrash: exit(1), %s error stat\n", file.c_str());
@@ -301,26 +306,17 @@ int LogCheckCrash(cstr file) {
         return 0;
     }
     ktl::unique_fd fd(::open(file.c_str(), O_RDWR | O_CLOEXEC));
-    if (!fd) {
-        dbg_printf("LogCheckCrash: exit(3), unable to open %s errno(%d) >%s<\n", file.c_str(), errno,
-                   std::strerror(errno));
-        return 0;
-    }
+    if (!fd)
+        return unable(3, "open");
     if (::flock(fd.get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         dbg_printf("LogCheckCrash: %s is in use\n", file.c_str());
         return 0;
     }
-    if (::lseek(fd.get(), -off_t(end_mark.size()), SEEK_END) < 0) {
-        dbg_printf("LogCheckCrash: exit(4), unable to lseek %s errno(%d) >%s<\n", file.c_str(), errno,
-                   std::strerror(errno));
-        return 0;
-    }
+    if (::lseek(fd.get(), -off_t(end_mark.size()), SEEK_END) < 0)
+        return unable(4, "lseek");
     std::string tail(end_mark.size(), '\0');
-    if (ktl::read_all(fd.get(), tail.data(), tail.size()) != ssize_t(tail.size())) {
-        dbg_printf("LogCheckCrash: exit(5), unable to read %s errno(%d) >%s<\n", file.c_str(), errno,
-                   std::strerror(errno));
-        return 0;
-    }
+    if (ktl::read_all(fd.get(), tail.data(), tail.size()) != ssize_t(tail.size()))
+        return unable(5, "read");
     if (tail != end_mark) {
         dbg_printf("LogCheckCrash: exit(6), eof does't match\n");
         return 1;
