@@ -17,8 +17,6 @@ struct TvkGlobalSymbols {
         ktl::shared_fields fields;
     } m;
 };
-using TvkGlobalSymbolsClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkGlobalSymbols, tvk_global_symbols, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -77,12 +75,7 @@ void store(TvkGlobalSymbols *self) {
 
 } // namespace
 
-static void tvk_global_symbols_class_init(TvkGlobalSymbolsClass *klass) {
-    ktl::class_state<TvkGlobalSymbols>(klass);
-}
-
 static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
-    ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("global-symbols", "Global Symbols"));
     GtkWidget *fields =
@@ -109,6 +102,10 @@ static void tvk_global_symbols_init(TvkGlobalSymbols *self) {
                   {ktl::label(lingo_get_string("dialog", "ERROR: open cfg file"), "heading")});
         gtk_widget_set_sensitive(ok, FALSE);
     }
+}
+
+GType tvk_global_symbols_get_type() {
+    return ktl::widget_type<TvkGlobalSymbols, tvk_global_symbols_init>(TVK_TYPE_DIALOG, "TvkGlobalSymbols");
 }
 
 GtkWidget *tvk_global_symbols_new() {

@@ -14,8 +14,6 @@ struct TvkIconView {
         int width = 48;
     } m;
 };
-using TvkIconViewClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkIconView, tvk_icon_view, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -70,12 +68,7 @@ void refresh(TvkIconView *self) {
 
 } // namespace
 
-static void tvk_icon_view_class_init(TvkIconViewClass *klass) {
-    ktl::class_state<TvkIconView>(klass);
-}
-
 static void tvk_icon_view_init(TvkIconView *self) {
-    ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     const std::string folder = KTL_ENV ? KTL_ENV->path_icon_active : "";
     tvk_dialog_set_title(dialog, "Icon View");
@@ -101,6 +94,10 @@ static void tvk_icon_view_init(TvkIconView *self) {
     tvk_dialog_add_button(dialog, nullptr, "Refresh", "Lock for new icons:  " + folder,
                           [self] { refresh(self); });
     refresh(self);
+}
+
+GType tvk_icon_view_get_type() {
+    return ktl::widget_type<TvkIconView, tvk_icon_view_init>(TVK_TYPE_DIALOG, "TvkIconView");
 }
 
 GtkWidget *tvk_icon_view_new() {

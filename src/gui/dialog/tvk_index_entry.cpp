@@ -7,9 +7,6 @@
 #include "gui/toolkit/widget.h"
 #include "img-name/index/index_string.h"
 
-using TvkIndexEntryClass = GtkEntryClass;
-G_DEFINE_TYPE(TvkIndexEntry, tvk_index_entry, GTK_TYPE_ENTRY)
-
 namespace {
 
 std::string in_entry_form(const TvkIndexEntry *self, cstr text) {
@@ -27,16 +24,15 @@ std::string first_error(TvkIndexEntry *self, index_list_t *list, index_wise_t wi
 
 } // namespace
 
-static void tvk_index_entry_class_init(TvkIndexEntryClass *klass) {
-    ktl::class_state<TvkIndexEntry>(klass);
-}
-
 static void tvk_index_entry_init(TvkIndexEntry *self) {
-    ktl::init_state(self);
     ktl::connect(self, "changed", self, [self] {
         if ((self->m.policy & TVK_INDEX_ENTRY_CHECK) && !self->m.lock)
             tvk_index_entry_check_error(self);
     });
+}
+
+GType tvk_index_entry_get_type() {
+    return ktl::widget_type<TvkIndexEntry, tvk_index_entry_init>(GTK_TYPE_ENTRY, "TvkIndexEntry");
 }
 
 GtkWidget *tvk_index_entry_new() {

@@ -7,8 +7,6 @@
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/widget.h"
 
-G_DEFINE_TYPE(TvkIndexText, tvk_index_text, GTK_TYPE_FRAME)
-
 static void show_position(TvkIndexText *self) {
     GtkTextBuffer *buffer = self->m.text_buffer;
     GtkTextIter cursor;
@@ -19,14 +17,7 @@ static void show_position(TvkIndexText *self) {
     gtk_label_set_text(GTK_LABEL(self->m.label), position.c_str());
 }
 
-static void tvk_index_text_class_init(TvkIndexTextClass *klass) {
-    ktl::class_state<TvkIndexText>(klass);
-    g_signal_new("changed", G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST,
-                 offsetof(TvkIndexTextClass, index_text_changed), nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
-}
-
 static void tvk_index_text_init(TvkIndexText *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     gtk_frame_set_shadow_type(GTK_FRAME(self), GTK_SHADOW_NONE);
     m.text_view = ktl::monospace_view();
@@ -39,6 +30,11 @@ static void tvk_index_text_init(TvkIndexText *self) {
         show_position(self);
         g_signal_emit_by_name(self, "changed");
     });
+}
+
+GType tvk_index_text_get_type() {
+    return ktl::widget_type<TvkIndexText, tvk_index_text_init>(
+        GTK_TYPE_FRAME, "TvkIndexText", [](gpointer klass) { ktl::add_signals(klass, {"changed"}); });
 }
 
 GtkWidget *tvk_index_text_new() {

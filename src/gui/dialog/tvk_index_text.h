@@ -14,10 +14,6 @@ struct TvkIndexText {
         GtkTextBuffer *text_buffer;
     } m;
 };
-struct TvkIndexTextClass {
-    GtkFrameClass parent;
-    void (*index_text_changed)(TvkIndexText *index_text);
-};
 
 GType tvk_index_text_get_type();
 #define TVK_INDEX_TEXT(object) G_TYPE_CHECK_INSTANCE_CAST(object, tvk_index_text_get_type(), TvkIndexText)

@@ -9,10 +9,6 @@
 #include "gui/toolkit/layout.h"
 
 // A tool for service; its texts are not translated.
-using TvkKtlDebug = TvkDialog;
-using TvkKtlDebugClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkKtlDebug, tvk_ktl_debug, TVK_TYPE_DIALOG)
-
 namespace {
 
 GtkWidget *batch_test_switch() {
@@ -35,9 +31,7 @@ GtkWidget *debug_script() {
 
 } // namespace
 
-static void tvk_ktl_debug_class_init(TvkKtlDebugClass *) {}
-
-static void tvk_ktl_debug_init(TvkKtlDebug *self) {
+static void tvk_ktl_debug_init(TvkDialog *self) {
     GtkWidget *window = GTK_WIDGET(self);
     gtk_widget_set_name(window, "KtlDebug");
     tvk_dialog_set_title(self, "Ktl Debug");
@@ -48,6 +42,10 @@ static void tvk_ktl_debug_init(TvkKtlDebug *self) {
                                  gtk_label_new(title));
     ktl::pack(self->m.user_area, {ktl::grow(notebook)});
     tvk_dialog_add_button(self, nullptr, "Close", nullptr, [window] { gtk_widget_destroy(window); });
+}
+
+GType tvk_ktl_debug_get_type() {
+    return ktl::widget_type<TvkDialog, tvk_ktl_debug_init>(TVK_TYPE_DIALOG, "TvkKtlDebug");
 }
 
 GtkWidget *tvk_ktl_debug_new() {

@@ -17,11 +17,6 @@ struct TvkListSel {
         std::function<void(std::string &)> add_cb;
     } m;
 };
-struct TvkListSelClass {
-    TvkDialogClass parent;
-    void (*list_sel_close)(GtkWidget *widget, TvkListSelData *data);
-};
-G_DEFINE_TYPE(TvkListSel, tvk_list_sel, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -95,15 +90,7 @@ ktl::cell pane(GtkWidget *child, int width, int height) {
 
 } // namespace
 
-static void tvk_list_sel_class_init(TvkListSelClass *klass) {
-    ktl::class_state<TvkListSel>(klass);
-    g_signal_new("list_sel_close", G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST,
-                 offsetof(TvkListSelClass, list_sel_close), nullptr, nullptr, nullptr, G_TYPE_NONE, 1,
-                 G_TYPE_POINTER);
-}
-
 static void tvk_list_sel_init(TvkListSel *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     TvkDialog *dialog = &self->parent;
     gtk_window_set_resizable(GTK_WINDOW(self), TRUE);
@@ -145,6 +132,12 @@ static void tvk_list_sel_init(TvkListSel *self) {
         g_signal_emit_by_name(self, "list_sel_close", &self->m.list_sel_data);
         if (int error = ktl_env_cfg_write(nullptr))
             LogPrint(1, "tvk_list_sel: ERROR %d write configuration\n", error);
+    });
+}
+
+GType tvk_list_sel_get_type() {
+    return ktl::widget_type<TvkListSel, tvk_list_sel_init>(TVK_TYPE_DIALOG, "TvkListSel", [](gpointer klass) {
+        ktl::add_signals(klass, {"list_sel_close"}, G_TYPE_POINTER);
     });
 }
 

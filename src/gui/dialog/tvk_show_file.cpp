@@ -12,15 +12,13 @@
 #include "gui/toolkit/message_box.h"
 #include "gui/toolkit/misc.h"
 
-using TvkShowFile = TvkDialog;
-using TvkShowFileClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkShowFile, tvk_show_file, TVK_TYPE_DIALOG)
-
-static void tvk_show_file_class_init(TvkShowFileClass *) {}
-
-static void tvk_show_file_init(TvkShowFile *self) {
+static void tvk_show_file_init(TvkDialog *self) {
     gtk_window_set_resizable(GTK_WINDOW(self), TRUE);
     gtk_box_set_homogeneous(GTK_BOX(self->m.button_area), FALSE);
+}
+
+GType tvk_show_file_get_type() {
+    return ktl::widget_type<TvkDialog, tvk_show_file_init>(TVK_TYPE_DIALOG, "TvkShowFile");
 }
 
 namespace {

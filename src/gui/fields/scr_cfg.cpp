@@ -8,23 +8,16 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
-struct ScrCfgClass {
-    GtkHBoxClass parent;
-};
-G_DEFINE_TYPE(ScrCfg, scr_cfg, GTK_TYPE_HBOX)
-
-static void scr_cfg_class_init(ScrCfgClass *klass) {
-    ktl::class_state<ScrCfg>(klass);
-    for (const char *signal : {"cfg_value_changed", "cfg_confirm"})
-        g_signal_new(signal, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr, nullptr,
-                     G_TYPE_NONE, 0);
-}
-
 static void scr_cfg_init(ScrCfg *self) {
-    ktl::init_state(self);
     ktl::connect(self, "destroy", self, [self] {
         self->m.timer.stop();
         ktl_remote_ctrl_rem_obj_all(self);
+    });
+}
+
+GType scr_cfg_get_type() {
+    return ktl::widget_type<ScrCfg, scr_cfg_init>(GTK_TYPE_HBOX, "ScrCfg", [](gpointer klass) {
+        ktl::add_signals(klass, {"cfg_value_changed", "cfg_confirm"});
     });
 }
 
@@ -37,7 +30,7 @@ constexpr std::pair<const char *, int> types[] = {
 GType subclass(const char *name) {
     GType known = g_type_from_name(name);
     return known ? known
-                 : g_type_register_static_simple(scr_cfg_get_type(), name, sizeof(ScrCfgClass), nullptr,
+                 : g_type_register_static_simple(scr_cfg_get_type(), name, sizeof(GtkHBoxClass), nullptr,
                                                  sizeof(ScrCfg), nullptr, GTypeFlags(0));
 }
 

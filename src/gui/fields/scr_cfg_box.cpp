@@ -9,19 +9,13 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 
-struct ScrCfgBoxClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(ScrCfgBox, scr_cfg_box, GTK_TYPE_VBOX)
-
-static void scr_cfg_box_class_init(ScrCfgBoxClass *klass) {
-    ktl::class_state<ScrCfgBox>(klass);
-}
-
 static void scr_cfg_box_init(ScrCfgBox *self) {
-    ktl::init_state(self);
     self->m.labels = ktl::ref<GtkSizeGroup>::adopt(gtk_size_group_new(GTK_SIZE_GROUP_HORIZONTAL));
     gtk_box_set_spacing(GTK_BOX(self), 6);
+}
+
+GType scr_cfg_box_get_type() {
+    return ktl::widget_type<ScrCfgBox, scr_cfg_box_init>(GTK_TYPE_VBOX, "ScrCfgBox");
 }
 
 namespace {

@@ -16,18 +16,13 @@ struct TvkImgCmd {
         bool talking = false; // to the fields, which report that as a change
     } m;
 };
-struct TvkImgCmdClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkImgCmd, tvk_img_cmd, GTK_TYPE_VBOX)
-
-static void tvk_img_cmd_class_init(TvkImgCmdClass *klass) {
-    ktl::class_state<TvkImgCmd>(klass);
-}
 
 static void tvk_img_cmd_init(TvkImgCmd *self) {
-    ktl::init_state(self);
     ktl::connect(self, "destroy", nullptr, [self] { tvk_img_cmd_clr_script(GTK_WIDGET(self)); });
+}
+
+GType tvk_img_cmd_get_type() {
+    return ktl::widget_type<TvkImgCmd, tvk_img_cmd_init>(GTK_TYPE_VBOX, "TvkImgCmd");
 }
 
 namespace {

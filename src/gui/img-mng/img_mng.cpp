@@ -23,11 +23,6 @@
 using namespace ktl::img_mng;
 using namespace std::chrono_literals;
 
-struct TvkImgMngClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkImgMng, tvk_img_mng, GTK_TYPE_VBOX)
-
 namespace {
 
 enum gravity : int { top, bottom, left, right };
@@ -221,12 +216,7 @@ void offer_rebuild(TvkImgMng &self) {
 
 } // namespace
 
-static void tvk_img_mng_class_init(TvkImgMngClass *klass) {
-    ktl::class_state<TvkImgMng>(klass);
-}
-
 static void tvk_img_mng_init(TvkImgMng *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.grid = gtk_table_new(1, 1, TRUE);
     g_object_set(m.grid, "column-spacing", 6, "row-spacing", 6, nullptr);
@@ -264,6 +254,10 @@ static void tvk_img_mng_init(TvkImgMng *self) {
         m.destroyed = true;
     });
     add_signals(*self);
+}
+
+GType tvk_img_mng_get_type() {
+    return ktl::widget_type<TvkImgMng, tvk_img_mng_init>(GTK_TYPE_VBOX, "TvkImgMng");
 }
 
 namespace ktl::img_mng {

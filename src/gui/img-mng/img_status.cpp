@@ -30,10 +30,6 @@ struct TvkImgStatus {
         img_status_edits_t edits;
     } m;
 };
-struct TvkImgStatusClass {
-    GtkHBoxClass parent;
-};
-G_DEFINE_TYPE(TvkImgStatus, tvk_img_status, GTK_TYPE_HBOX)
 
 namespace {
 
@@ -62,12 +58,7 @@ void show_text(text_field &field, const std::string &text, bool is_same_page) {
 
 } // namespace
 
-static void tvk_img_status_class_init(TvkImgStatusClass *klass) {
-    ktl::class_state<TvkImgStatus>(klass);
-}
-
 static void tvk_img_status_init(TvkImgStatus *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *status = GTK_WIDGET(self);
     m.place = ktl::label("");
@@ -102,6 +93,10 @@ static void tvk_img_status_init(TvkImgStatus *self) {
         ktl::pack(status, {debug});
     }
     tvk_img_status_set(status, {});
+}
+
+GType tvk_img_status_get_type() {
+    return ktl::widget_type<TvkImgStatus, tvk_img_status_init>(GTK_TYPE_HBOX, "TvkImgStatus");
 }
 
 GtkWidget *tvk_img_status_new() {

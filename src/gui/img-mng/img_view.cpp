@@ -25,10 +25,6 @@ struct TvkImgView {
         bool has_form = false;
     } m;
 };
-struct TvkImgViewClass {
-    GtkHBoxClass parent;
-};
-G_DEFINE_TYPE(TvkImgView, tvk_img_view, GTK_TYPE_HBOX)
 
 namespace {
 
@@ -141,12 +137,7 @@ void show_form(cell_state &m, bool is_same_page) {
 
 } // namespace
 
-static void tvk_img_view_class_init(TvkImgViewClass *klass) {
-    ktl::class_state<TvkImgView>(klass);
-}
-
 static void tvk_img_view_init(TvkImgView *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *cell = GTK_WIDGET(self);
     m.view = tvk_view_new("ImgMng", 0); // until a tool is chosen, dragging moves the page
@@ -187,6 +178,10 @@ static void tvk_img_view_init(TvkImgView *self) {
     ktl::set_shown(gtk_widget_get_parent(m.form_box), false);
     ktl::connect(
         m.tabs, "switch-page", self, [&m] { show_details(m); }, true);
+}
+
+GType tvk_img_view_get_type() {
+    return ktl::widget_type<TvkImgView, tvk_img_view_init>(GTK_TYPE_HBOX, "TvkImgView");
 }
 
 GtkWidget *tvk_img_view_new(img_view_events_t events) {

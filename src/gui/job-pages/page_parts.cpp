@@ -11,12 +11,6 @@
 
 namespace ktl {
 
-void add_signals(gpointer klass, std::initializer_list<const char *> names, bool with_widget) {
-    for (const char *name : names)
-        g_signal_new(name, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr, nullptr,
-                     G_TYPE_NONE, with_widget ? 1 : 0, GTK_TYPE_WIDGET);
-}
-
 GtkWidget *prepare_large_dialog(TvkDialog *dialog, cstr title, int width, int height) {
     tvk_dialog_set_title(dialog, title);
     gtk_window_set_resizable(GTK_WINDOW(dialog), TRUE);

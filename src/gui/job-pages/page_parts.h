@@ -11,9 +11,6 @@
 
 namespace ktl {
 
-// Signals without a result; with `with_widget` their handlers get the widget once more.
-void add_signals(gpointer klass, std::initializer_list<const char *> names, bool with_widget = false);
-
 // Makes a dialog resizable from that size on, and gives the box for its contents.
 GtkWidget *prepare_large_dialog(TvkDialog *dialog, cstr title, int width, int height);
 // A heading above a widget, which takes the spare room.

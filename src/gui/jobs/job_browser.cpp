@@ -40,10 +40,6 @@ struct TvkJobBrowser {
         bool update_lock = false; // an action waits for an answer: its rows must stay
     } m;
 };
-struct TvkJobBrowserClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkJobBrowser, tvk_job_browser, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -343,12 +339,7 @@ void fill(TvkJobBrowser *self) {
 
 } // namespace
 
-static void tvk_job_browser_class_init(TvkJobBrowserClass *klass) {
-    ktl::class_state<TvkJobBrowser>(klass);
-}
-
 static void tvk_job_browser_init(TvkJobBrowser *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("job-browser", "Job Browser"));
@@ -373,6 +364,10 @@ static void tvk_job_browser_init(TvkJobBrowser *self) {
             update_buttons(self);
         return true;
     });
+}
+
+GType tvk_job_browser_get_type() {
+    return ktl::widget_type<TvkJobBrowser, tvk_job_browser_init>(TVK_TYPE_DIALOG, "TvkJobBrowser");
 }
 
 GtkWidget *tvk_job_browser_new() {

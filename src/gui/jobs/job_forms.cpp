@@ -101,11 +101,6 @@ int ktl::scoped_dialog::run(GtkWidget *parent) const {
     return response;
 }
 
-void ktl::add_return_signal(gpointer klass, const char *signal) {
-    g_signal_new(signal, G_TYPE_FROM_CLASS(klass), GSignalFlags(G_SIGNAL_RUN_LAST | G_SIGNAL_ACTION), 0,
-                 nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
-}
-
 void ktl::emit_on_return(GtkWidget *window, const char *signal) {
     connect(window, "key-press-event", window, [window, signal](GdkEventKey *key) {
         GtkWidget *focus = gtk_window_get_focus(GTK_WINDOW(window));

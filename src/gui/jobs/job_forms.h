@@ -51,9 +51,7 @@ private:
     ref<GtkWidget> dialog_;
 };
 
-// Gives a window's class an action signal without arguments.
-void add_return_signal(gpointer klass, const char *signal);
-// Return emits it, unless the key means something to the widget that has the focus.
+// Return emits the window's signal, unless the key means something to the widget that has the focus.
 void emit_on_return(GtkWidget *window, const char *signal);
 
 } // namespace ktl

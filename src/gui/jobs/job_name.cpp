@@ -22,10 +22,6 @@ struct TvkJobName {
         std::string job_name;
     } m;
 };
-struct TvkJobNameClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkJobName, tvk_job_name, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -64,13 +60,7 @@ void add_fields(TvkJobName *self) {
 
 } // namespace
 
-static void tvk_job_name_class_init(TvkJobNameClass *klass) {
-    ktl::class_state<TvkJobName>(klass);
-    ktl::add_return_signal(klass, return_signal);
-}
-
 static void tvk_job_name_init(TvkJobName *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     TvkDialog *dialog = &self->parent;
     add_fields(self);
@@ -97,6 +87,11 @@ static void tvk_job_name_init(TvkJobName *self) {
         if (gtk_widget_is_sensitive(m.button_ok))
             ok();
     });
+}
+
+GType tvk_job_name_get_type() {
+    return ktl::widget_type<TvkJobName, tvk_job_name_init>(
+        TVK_TYPE_DIALOG, "TvkJobName", [](gpointer klass) { ktl::add_signals(klass, {return_signal}); });
 }
 
 GtkWidget *tvk_job_name_new() {

@@ -17,11 +17,6 @@
 
 using namespace ktl::job_window;
 
-struct TvkJobClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkJob, tvk_job, TVK_TYPE_DIALOG)
-
 namespace {
 
 constexpr char return_signal[] = "job-cr-create";
@@ -108,26 +103,7 @@ void on_destroy(TvkJob *job) {
 
 } // namespace
 
-static void tvk_job_class_init(TvkJobClass *klass) {
-    ktl::class_state<TvkJob>(klass);
-    for (const char *signal : {"job_open", "job_close"})
-        g_signal_new(signal, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr, nullptr,
-                     G_TYPE_NONE, 1, GTK_TYPE_WIDGET);
-    ktl::add_return_signal(klass, return_signal);
-    // Escape and the close button ask as "Cancel" does.
-    klass->parent.close = [](TvkDialog *dialog) {
-        notice_edits(TVK_JOB(dialog));
-        TVK_DIALOG_CLASS(tvk_job_parent_class)->close(dialog);
-    };
-    GTK_WIDGET_CLASS(klass)->event = [](GtkWidget *widget, GdkEvent *event) -> gboolean {
-        if (event->type == GDK_DELETE)
-            notice_edits(TVK_JOB(widget));
-        return FALSE;
-    };
-}
-
 static void tvk_job_init(TvkJob *job) {
-    ktl::init_state(job);
     auto &m = job->m;
     TvkDialog *dialog = &job->parent;
     gtk_window_set_resizable(GTK_WINDOW(job), TRUE);
@@ -165,6 +141,24 @@ static void tvk_job_init(TvkJob *job) {
                           tvk_job_page_str_to_id(min_lex_split_msg_get_str(min_lex_split_msg(msg), "tab")));
     });
     ktl_script_signal_add(job, "signal-job-exit", [dialog] { tvk_dialog_quit(dialog, JOB_EXIT_CANCEL); });
+}
+
+GType tvk_job_get_type() {
+    return ktl::widget_type<TvkJob, tvk_job_init>(TVK_TYPE_DIALOG, "TvkJob", [](gpointer klass) {
+        ktl::add_signals(klass, {"job_open", "job_close"}, GTK_TYPE_WIDGET);
+        ktl::add_signals(klass, {return_signal});
+        // Escape and the close button ask as "Cancel" does.
+        static const auto close = TVK_DIALOG_CLASS(klass)->close;
+        TVK_DIALOG_CLASS(klass)->close = [](TvkDialog *dialog) {
+            notice_edits(TVK_JOB(dialog));
+            close(dialog);
+        };
+        GTK_WIDGET_CLASS(klass)->event = [](GtkWidget *widget, GdkEvent *event) -> gboolean {
+            if (event->type == GDK_DELETE)
+                notice_edits(TVK_JOB(widget));
+            return FALSE;
+        };
+    });
 }
 
 void ktl::job_window::update_buttons(TvkJob *job) {

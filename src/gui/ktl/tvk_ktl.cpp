@@ -28,8 +28,6 @@
 #include "gui/users/user_commands.h"
 
 using namespace ktl::main_window;
-using TvkKtlClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkKtl, tvk_ktl, GTK_TYPE_VBOX)
 
 namespace ktl::main_window {
 
@@ -229,12 +227,7 @@ void ktl::main_window::tell_of_queue(TvkKtl *ktl) {
     });
 }
 
-static void tvk_ktl_class_init(TvkKtlClass *klass) {
-    ktl::class_state<TvkKtl>(klass);
-}
-
 static void tvk_ktl_init(TvkKtl *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.accel_group = ktl::ref<GtkAccelGroup>::adopt(gtk_accel_group_new());
     m.finalizeWin = finalize_init(); // first, since the status line that is made last is the program's
@@ -270,6 +263,10 @@ static void tvk_ktl_init(TvkKtl *self) {
         },
         [self](std::function<void()> step) { after_job_commands(self, std::move(step)); });
     update_bars(self);
+}
+
+GType tvk_ktl_get_type() {
+    return ktl::widget_type<TvkKtl, tvk_ktl_init>(GTK_TYPE_VBOX, "TvkKtl");
 }
 
 GtkWidget *tvk_ktl_new(GtkWidget *mainWin) {

@@ -8,10 +8,6 @@
 #include "gui/script/tvk_script.h"
 #include "gui/signals/ktl_script_signal.h"
 
-using TvkKtlProp = TvkDialog;
-using TvkKtlPropClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkKtlProp, tvk_ktl_prop, TVK_TYPE_DIALOG)
-
 namespace {
 
 constexpr const char *script = R"script(
@@ -145,9 +141,7 @@ bool apply(GtkWidget *dialog) {
 
 } // namespace
 
-static void tvk_ktl_prop_class_init(TvkKtlPropClass *) {}
-
-static void tvk_ktl_prop_init(TvkKtlProp *dialog) {
+static void tvk_ktl_prop_init(TvkDialog *dialog) {
     tvk_dialog_set_title(dialog, lingo_get_string("ktl-prop", "KTL Properties"));
     GtkWidget *fields = tvk_script_from_mem(script, "script-ktl-properties", nullptr);
     gtk_container_add(GTK_CONTAINER(tvk_dialog_get_user_area(dialog)), fields);
@@ -170,6 +164,10 @@ static void tvk_ktl_prop_init(TvkKtlProp *dialog) {
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Cancel"),
                           lingo_get_string("ktl-prop", "Close this window"),
                           [dialog] { tvk_dialog_quit(dialog, TVK_DIALOG_CANCEL); });
+}
+
+GType tvk_ktl_prop_get_type() {
+    return ktl::widget_type<TvkDialog, tvk_ktl_prop_init>(TVK_TYPE_DIALOG, "TvkKtlProp");
 }
 
 GtkWidget *tvk_ktl_prop_new() {

@@ -26,8 +26,6 @@
 #include <algorithm>
 
 using namespace ktl::pad;
-using TvkCapturePadClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkCapturePad, tvk_capture_pad, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -169,12 +167,7 @@ void show_message(TvkCapturePad *pad, const char *icon, cstr text) {
 
 } // namespace ktl::pad
 
-static void tvk_capture_pad_class_init(TvkCapturePadClass *klass) {
-    ktl::class_state<TvkCapturePad>(klass);
-}
-
 static void tvk_capture_pad_init(TvkCapturePad *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.accel_group = ktl::ref<GtkAccelGroup>::adopt(gtk_accel_group_new());
     m.session_name =
@@ -184,6 +177,10 @@ static void tvk_capture_pad_init(TvkCapturePad *self) {
     lay_out(self);
     m.skv_par.attach(GTK_WIDGET(self), [self] { capture_pad_viewer_update(self); });
     add_scan_commands(self);
+}
+
+GType tvk_capture_pad_get_type() {
+    return ktl::widget_type<TvkCapturePad, tvk_capture_pad_init>(GTK_TYPE_VBOX, "TvkCapturePad");
 }
 
 GtkWidget *tvk_capture_pad_new(GtkWidget *mainWin, bool standalone) {

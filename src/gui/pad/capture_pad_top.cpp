@@ -3,16 +3,14 @@
 #include "base/core/log.h"
 #include "gui/toolkit/tvk_top.h"
 
-using TvkCapturePadTop = TvkTop;
-using TvkCapturePadTopClass = TvkTopClass;
-G_DEFINE_TYPE(TvkCapturePadTop, tvk_capture_pad_top, TVK_TYPE_TOP)
-
-static void tvk_capture_pad_top_class_init(TvkCapturePadTopClass *) {}
-
-static void tvk_capture_pad_top_init(TvkCapturePadTop *self) {
+static void tvk_capture_pad_top_init(TvkTop *self) {
     self->m.geometry.size_w = 1240;
     self->m.geometry.size_h = 680;
     gtk_window_set_policy(GTK_WINDOW(self), TRUE, TRUE, FALSE);
+}
+
+GType tvk_capture_pad_top_get_type() {
+    return ktl::widget_type<TvkTop, tvk_capture_pad_top_init>(TVK_TYPE_TOP, "TvkCapturePadTop");
 }
 
 GtkWidget *tvk_capture_pad_top_new() {

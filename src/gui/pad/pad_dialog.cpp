@@ -23,8 +23,6 @@ struct TvkPadDialog {
         pad_scanner_t scanner;
     } m;
 };
-using TvkPadDialogClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkPadDialog, tvk_pad_dialog, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -148,12 +146,7 @@ bool run(const ktl::ref<TvkPadDialog> &self, GtkWidget *parent) {
 
 } // namespace
 
-static void tvk_pad_dialog_class_init(TvkPadDialogClass *klass) {
-    ktl::class_state<TvkPadDialog>(klass);
-}
-
 static void tvk_pad_dialog_init(TvkPadDialog *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     TvkDialog *dialog = TVK_DIALOG(self);
     tvk_dialog_set_title(dialog, lingo_get_string("pad-dialog", "Capture Pad Save"));
@@ -177,6 +170,10 @@ static void tvk_pad_dialog_init(TvkPadDialog *self) {
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("common", "_Cancel"),
                           lingo_get_string("common", "Close this window"),
                           [dialog] { tvk_dialog_quit(dialog, TVK_DIALOG_CANCEL); });
+}
+
+GType tvk_pad_dialog_get_type() {
+    return ktl::widget_type<TvkPadDialog, tvk_pad_dialog_init>(TVK_TYPE_DIALOG, "TvkPadDialog");
 }
 
 namespace ktl::pad {

@@ -11,8 +11,6 @@ struct TvkBarbox {
         GtkWidget *folded; // the handles of those that are folded away
     } m;
 };
-using TvkBarboxClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkBarbox, tvk_barbox, GTK_TYPE_VBOX)
 
 static GtkWidget *new_handle(const std::string &tooltip, int width, int height) {
     GtkWidget *handle = gtk_button_new();
@@ -23,15 +21,14 @@ static GtkWidget *new_handle(const std::string &tooltip, int width, int height) 
     return handle;
 }
 
-static void tvk_barbox_class_init(TvkBarboxClass *klass) {
-    ktl::class_state<TvkBarbox>(klass);
-}
-
 static void tvk_barbox_init(TvkBarbox *self) {
-    ktl::init_state(self);
     self->m.bars = ktl::column({}, 0);
     self->m.folded = ktl::row({}, 0);
     ktl::pack(GTK_WIDGET(self), {ktl::grow(self->m.bars), self->m.folded});
+}
+
+GType tvk_barbox_get_type() {
+    return ktl::widget_type<TvkBarbox, tvk_barbox_init>(GTK_TYPE_VBOX, "TvkBarbox");
 }
 
 GtkWidget *tvk_barbox_new() {

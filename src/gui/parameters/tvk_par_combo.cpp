@@ -16,23 +16,19 @@ struct TvkParCombo {
         ktl::ref<GtkListStore> store;
     } m;
 };
-using TvkParComboClass = GtkComboBoxClass;
-G_DEFINE_TYPE(TvkParCombo, tvk_par_combo, GTK_TYPE_COMBO_BOX)
 
 static auto &state_of(GtkWidget *combo) {
     return G_TYPE_CHECK_INSTANCE_CAST(combo, tvk_par_combo_get_type(), TvkParCombo)->m;
 }
 
-static void tvk_par_combo_class_init(TvkParComboClass *klass) {
-    ktl::class_state<TvkParCombo>(klass);
-    g_signal_new("par-changed", G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_LAST, 0, nullptr, nullptr, nullptr,
-                 G_TYPE_NONE, 0);
-}
-
 static void tvk_par_combo_init(TvkParCombo *self) {
-    ktl::init_state(self);
     self->m.store = ktl::ref<GtkListStore>::adopt(gtk_list_store_new(1, G_TYPE_STRING));
     ktl::connect(self, "changed", self, [self] { g_signal_emit_by_name(self, "par-changed"); });
+}
+
+GType tvk_par_combo_get_type() {
+    return ktl::widget_type<TvkParCombo, tvk_par_combo_init>(
+        GTK_TYPE_COMBO_BOX, "TvkParCombo", [](gpointer klass) { ktl::add_signals(klass, {"par-changed"}); });
 }
 
 GtkWidget *tvk_par_combo_new() {

@@ -50,8 +50,6 @@ struct TvkParBox {
         GtkWidget *button_all, *button_close, *button_select, *button_cancel, *button_info;
     } m;
 };
-using TvkParBoxClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkParBox, tvk_parbox, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -324,12 +322,7 @@ GtkWidget *new_buttons(TvkParBox *self) {
 
 } // namespace
 
-static void tvk_parbox_class_init(TvkParBoxClass *klass) {
-    ktl::class_state<TvkParBox>(klass);
-}
-
 static void tvk_parbox_init(TvkParBox *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *widget = GTK_WIDGET(self);
     m.par.attach(widget, [self] { filter(self); });
@@ -343,6 +336,10 @@ static void tvk_parbox_init(TvkParBox *self) {
             tvk_set_update(row.set);
         apply_flags(self);
     });
+}
+
+GType tvk_parbox_get_type() {
+    return ktl::widget_type<TvkParBox, tvk_parbox_init>(GTK_TYPE_VBOX, "TvkParBox");
 }
 
 GtkWidget *tvk_parbox_new(std::uint32_t flags) {

@@ -11,11 +11,9 @@ struct TvkParBoxTop {
         GtkWidget *parbox;
     } m;
 };
-using TvkParBoxTopClass = TvkTopClass;
-G_DEFINE_TYPE(TvkParBoxTop, tvk_parbox_top, TVK_TYPE_TOP)
 
 // Without a stored place it would open in the corner of the screen, over the buttons that scan and stop.
-static void realize_centered(GtkWidget *top) {
+static void place_in_center(GtkWidget *top) {
     ktl::window_geometry &place = TVK_TOP(top)->m.geometry;
     GtkRequisition size{place.size_w, place.size_h};
     if (!gtk_window_get_resizable(GTK_WINDOW(top)))
@@ -25,26 +23,31 @@ static void realize_centered(GtkWidget *top) {
     gdk_screen_get_monitor_geometry(screen, gdk_screen_get_primary_monitor(screen), &monitor);
     place.pos_x = monitor.x + std::max(monitor.width - size.width, 0) / 2;
     place.pos_y = monitor.y + std::max(monitor.height - size.height, 0) / 2;
-    GTK_WIDGET_CLASS(tvk_parbox_top_parent_class)->realize(top);
-}
-
-static void tvk_parbox_top_class_init(TvkParBoxTopClass *klass) {
-    ktl::class_state<TvkParBoxTop>(klass);
-    GTK_WIDGET_CLASS(klass)->realize = realize_centered;
-    g_signal_new_class_handler("close", G_TYPE_FROM_CLASS(klass),
-                               GSignalFlags(G_SIGNAL_RUN_LAST | G_SIGNAL_ACTION),
-                               G_CALLBACK(gtk_widget_destroy), nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
-    gtk_binding_entry_add_signal(gtk_binding_set_by_class(klass), GDK_Escape, GdkModifierType(0), "close", 0);
 }
 
 static void tvk_parbox_top_init(TvkParBoxTop *self) {
-    ktl::init_state(self);
     self->parent.m.geometry.size_w = 600;
     self->parent.m.geometry.size_h = 640;
     self->m.parbox = tvk_parbox_new(0);
     gtk_window_set_title(GTK_WINDOW(self), lingo_get_string("setting", "Scanner Settings"));
     gtk_container_set_border_width(GTK_CONTAINER(self), 12);
     gtk_container_add(GTK_CONTAINER(self), self->m.parbox);
+}
+
+GType tvk_parbox_top_get_type() {
+    return ktl::widget_type<TvkParBoxTop, tvk_parbox_top_init>(
+        TVK_TYPE_TOP, "TvkParBoxTop", [](gpointer klass) {
+            static const auto realize = GTK_WIDGET_CLASS(klass)->realize;
+            GTK_WIDGET_CLASS(klass)->realize = [](GtkWidget *top) {
+                place_in_center(top);
+                realize(top);
+            };
+            g_signal_new_class_handler(
+                "close", G_TYPE_FROM_CLASS(klass), GSignalFlags(G_SIGNAL_RUN_LAST | G_SIGNAL_ACTION),
+                G_CALLBACK(gtk_widget_destroy), nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
+            gtk_binding_entry_add_signal(gtk_binding_set_by_class(klass), GDK_Escape, GdkModifierType(0),
+                                         "close", 0);
+        });
 }
 
 GtkWidget *tvk_parbox_top_new(std::uint32_t flags) {

@@ -30,8 +30,6 @@ struct TvkSet {
         std::optional<int> moved_to; // while a move of the slider goes through the update
     } m;
 };
-using TvkSetClass = GtkHBoxClass;
-G_DEFINE_TYPE(TvkSet, tvk_set, GTK_TYPE_HBOX)
 
 namespace {
 
@@ -275,17 +273,16 @@ void take_steps_from_unit(tvk_set_options_t &options) {
 
 } // namespace
 
-static void tvk_set_class_init(TvkSetClass *klass) {
-    ktl::class_state<TvkSet>(klass);
-    g_signal_new("parameter_changed", G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr,
-                 nullptr, G_TYPE_NONE, 1, G_TYPE_POINTER);
-}
-
 static void tvk_set_init(TvkSet *self) {
-    ktl::init_state(self);
     GtkWidget *widget = GTK_WIDGET(self);
     gtk_box_set_homogeneous(GTK_BOX(self), TRUE); // the control fills the least width too
     self->m.par.attach(widget, [widget] { tvk_set_update(widget); });
+}
+
+GType tvk_set_get_type() {
+    return ktl::widget_type<TvkSet, tvk_set_init>(GTK_TYPE_HBOX, "TvkSet", [](gpointer klass) {
+        ktl::add_signals(klass, {"parameter_changed"}, G_TYPE_POINTER);
+    });
 }
 
 GtkWidget *tvk_set_new(tvk_set_options_t options) {

@@ -11,20 +11,17 @@ struct TvkSetBox {
         std::vector<ktl::weak<>> children;
     } m;
 };
-using TvkSetBoxClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkSetBox, tvk_setbox, GTK_TYPE_VBOX)
 
 static auto &state_of(GtkWidget *setbox) {
     return G_TYPE_CHECK_INSTANCE_CAST(setbox, tvk_setbox_get_type(), TvkSetBox)->m;
 }
 
-static void tvk_setbox_class_init(TvkSetBoxClass *klass) {
-    ktl::class_state<TvkSetBox>(klass);
+static void tvk_setbox_init(TvkSetBox *self) {
+    self->m.par.attach(GTK_WIDGET(self), {});
 }
 
-static void tvk_setbox_init(TvkSetBox *self) {
-    ktl::init_state(self);
-    self->m.par.attach(GTK_WIDGET(self), {});
+GType tvk_setbox_get_type() {
+    return ktl::widget_type<TvkSetBox, tvk_setbox_init>(GTK_TYPE_VBOX, "TvkSetBox");
 }
 
 GtkWidget *tvk_setbox_new() {

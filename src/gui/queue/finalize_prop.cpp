@@ -70,17 +70,8 @@ struct TvkFinalizeProp {
         ktl_cfg_t shown; // the fields write all that they have, so it has no file
     } m;
 };
-struct TvkFinalizePropClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkFinalizeProp, tvk_finalize_prop, TVK_TYPE_DIALOG)
-
-static void tvk_finalize_prop_class_init(TvkFinalizePropClass *klass) {
-    ktl::class_state<TvkFinalizeProp>(klass);
-}
 
 static void tvk_finalize_prop_init(TvkFinalizeProp *self) {
-    ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("finalize-prop", "FINALIZE Properties"));
     GtkWidget *fields = tvk_script_from_mem(script, "script-finalize-properties", nullptr);
@@ -110,6 +101,10 @@ static void tvk_finalize_prop_init(TvkFinalizeProp *self) {
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("ktl-prop", "_Cancel"),
                           lingo_get_string("ktl-prop", "Close this window without changes"),
                           [dialog] { tvk_dialog_quit(dialog, TVK_DIALOG_CANCEL); });
+}
+
+GType tvk_finalize_prop_get_type() {
+    return ktl::widget_type<TvkFinalizeProp, tvk_finalize_prop_init>(TVK_TYPE_DIALOG, "TvkFinalizeProp");
 }
 
 GtkWidget *tvk_finalize_prop_new() {

@@ -130,10 +130,6 @@ struct TvkFinalize {
         std::unique_ptr<queue_view> view;
     } m;
 };
-struct TvkFinalizeClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkFinalize, tvk_finalize, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -499,19 +495,18 @@ void queue_view::show_folder(const std::string &folder) {
 
 } // namespace
 
-static void tvk_finalize_class_init(TvkFinalizeClass *klass) {
-    ktl::class_state<TvkFinalize>(klass);
-    GTK_OBJECT_CLASS(klass)->destroy = [](GtkObject *object) {
-        if (view_of(object) && KTL_ENV)
-            finalize_read_properties(GTK_WIDGET(object)); // another program may have changed them
-        view_of(object).reset();
-        GTK_OBJECT_CLASS(tvk_finalize_parent_class)->destroy(object);
+static void tvk_finalize_init(TvkFinalize *self) {
+    self->m.view = std::make_unique<queue_view>(GTK_WIDGET(self));
+    auto end = [self] {
+        if (self->m.view && KTL_ENV)
+            finalize_read_properties(GTK_WIDGET(self)); // another program may have changed them
+        self->m.view.reset();
     };
+    ktl::connect(self, "destroy", self, end, true);
 }
 
-static void tvk_finalize_init(TvkFinalize *self) {
-    ktl::init_state(self);
-    self->m.view = std::make_unique<queue_view>(GTK_WIDGET(self));
+GType tvk_finalize_get_type() {
+    return ktl::widget_type<TvkFinalize, tvk_finalize_init>(GTK_TYPE_VBOX, "TvkFinalize");
 }
 
 GtkWidget *tvk_finalize_new() {

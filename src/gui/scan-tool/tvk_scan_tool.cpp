@@ -18,12 +18,6 @@
 #include "gui/toolkit/tvk_top.h"
 
 using namespace ktl::scan_tool;
-using TvkScanToolClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkScanTool, tvk_scan_tool, GTK_TYPE_VBOX)
-
-using TvkScanToolTop = TvkTop;
-using TvkScanToolTopClass = TvkTopClass;
-G_DEFINE_TYPE(TvkScanToolTop, tvk_scan_tool_top, TVK_TYPE_TOP)
 
 void ktl::scan_tool::add_command(TvkScanTool *tool, cstr signal, script_signal_func_t func) {
     ktl::add_command(tool, tvk_default_status_func(tool->m.statusWin), signal, std::move(func));
@@ -146,12 +140,7 @@ void destroy(TvkScanTool *self) {
 
 } // namespace
 
-static void tvk_scan_tool_class_init(TvkScanToolClass *klass) {
-    ktl::class_state<TvkScanTool>(klass);
-}
-
 static void tvk_scan_tool_init(TvkScanTool *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.accel_group = ktl::ref<GtkAccelGroup>::adopt(gtk_accel_group_new());
     lay_out(self);
@@ -165,6 +154,10 @@ static void tvk_scan_tool_init(TvkScanTool *self) {
     add_program_commands(self);
     ktl::add_view_signals(GTK_WIDGET(self), m.statusWin, "signal-tool-", [&m] { return m.active_view; });
     arrange_views(self);
+}
+
+GType tvk_scan_tool_get_type() {
+    return ktl::widget_type<TvkScanTool, tvk_scan_tool_init>(GTK_TYPE_VBOX, "TvkScanTool");
 }
 
 GtkWidget *tvk_scan_tool_new(GtkWidget *mainWin) {
@@ -266,11 +259,13 @@ int tvk_scan_tool_exit(TvkScanTool *tool) {
     return 0;
 }
 
-static void tvk_scan_tool_top_class_init(TvkScanToolTopClass *) {}
-
-static void tvk_scan_tool_top_init(TvkScanToolTop *self) {
+static void tvk_scan_tool_top_init(TvkTop *self) {
     self->m.geometry.size_w = 1200;
     self->m.geometry.size_h = 700;
+}
+
+GType tvk_scan_tool_top_get_type() {
+    return ktl::widget_type<TvkTop, tvk_scan_tool_top_init>(TVK_TYPE_TOP, "TvkScanToolTop");
 }
 
 GtkWidget *tvk_scan_tool_top_new() {

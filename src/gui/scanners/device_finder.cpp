@@ -20,11 +20,6 @@
 
 #include <algorithm>
 
-struct TvkDeviceFinderClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkDeviceFinder, tvk_device_finder, TVK_TYPE_DIALOG)
-
 using namespace ktl::finder;
 using row_t = ktl::list_view::row;
 
@@ -269,12 +264,7 @@ void ktl::finder::show_scanner(TvkDeviceFinder *self, row_t row, const ktl_scann
     self->m.list.set_flag(row, COL_QUICK_SELECT, scanner.qs);
 }
 
-static void tvk_device_finder_class_init(TvkDeviceFinderClass *klass) {
-    ktl::class_state<TvkDeviceFinder>(klass);
-}
-
 static void tvk_device_finder_init(TvkDeviceFinder *self) {
-    ktl::init_state(self);
     auto &areas = self->parent.m;
     self->m.standalone = device_finder_standalone;
     bool is_expert = self->m.standalone || global_prop.tvk_mode & EXPERT_MODE;
@@ -301,6 +291,10 @@ static void tvk_device_finder_init(TvkDeviceFinder *self) {
     ktl::connect(self, "show", self, [self] { fill(self); });
     // However it is left, or the combos would miss what was changed.
     ktl::connect(self, "hide", self, [self] { write_quick_select_list(self->m.list); });
+}
+
+GType tvk_device_finder_get_type() {
+    return ktl::widget_type<TvkDeviceFinder, tvk_device_finder_init>(TVK_TYPE_DIALOG, "TvkDeviceFinder");
 }
 
 GtkWidget *tvk_device_finder_new() {

@@ -29,10 +29,6 @@ struct TvkScannerEdit {
         int mode = SCANNER_EDIT_NEW;
     } m;
 };
-struct TvkScannerEditClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkScannerEdit, tvk_scanner_edit, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -116,12 +112,7 @@ void add_entry(TvkScannerEdit *self, const char *key, const char *label) {
 
 } // namespace
 
-static void tvk_scanner_edit_class_init(TvkScannerEditClass *klass) {
-    ktl::class_state<TvkScannerEdit>(klass);
-}
-
 static void tvk_scanner_edit_init(TvkScannerEdit *self) {
-    ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("scanner-edit", "Scanner Edit"));
     add_entry(self, "name", lingo_get_string("scanner-edit", "Name"));
@@ -139,6 +130,10 @@ static void tvk_scanner_edit_init(TvkScannerEdit *self) {
                           [dialog] { tvk_dialog_cancel(dialog); });
     ktl::connect(self->m.entries["name"], "changed", self, [self] { check_name(self); });
     check_name(self);
+}
+
+GType tvk_scanner_edit_get_type() {
+    return ktl::widget_type<TvkScannerEdit, tvk_scanner_edit_init>(TVK_TYPE_DIALOG, "TvkScannerEdit");
 }
 
 GtkWidget *tvk_scanner_edit_new(bool standalone) {

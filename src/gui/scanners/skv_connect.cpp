@@ -35,10 +35,6 @@ struct TvkSkvConnect {
         ktl::timer progress_timer;
     } m;
 };
-struct TvkSkvConnectClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkSkvConnect, tvk_skv_connect, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -189,12 +185,7 @@ const char *status_name(int status) {
 
 } // namespace
 
-static void tvk_skv_connect_class_init(TvkSkvConnectClass *klass) {
-    ktl::class_state<TvkSkvConnect>(klass);
-}
-
 static void tvk_skv_connect_init(TvkSkvConnect *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     auto &areas = self->parent.m;
     tvk_dialog_set_policy(&self->parent, TVK_DIALOG_CENTER);
@@ -231,6 +222,10 @@ static void tvk_skv_connect_init(TvkSkvConnect *self) {
         m.progress_timer.stop();
         m.connect_thread.reset();
     });
+}
+
+GType tvk_skv_connect_get_type() {
+    return ktl::widget_type<TvkSkvConnect, tvk_skv_connect_init>(TVK_TYPE_DIALOG, "TvkSkvConnect");
 }
 
 std::optional<std::string> tvk_try_skv_connect(GtkWidget *parent, cstr host, cstr proxy, cstr mac,

@@ -37,10 +37,6 @@ struct TvkSetup {
         ktl::shared_values scanner; // as shown
     } m;
 };
-struct TvkSetupClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkSetup, tvk_setup, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -258,12 +254,7 @@ void add_fields(TvkSetup *self) {
 
 } // namespace
 
-static void tvk_setup_class_init(TvkSetupClass *klass) {
-    ktl::class_state<TvkSetup>(klass);
-}
-
 static void tvk_setup_init(TvkSetup *self) {
-    ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("setup", "Default Settings"));
     tvk_dialog_set_policy(dialog, TVK_DIALOG_CENTER);
@@ -284,6 +275,10 @@ static void tvk_setup_init(TvkSetup *self) {
                           lingo_get_string("setup", "Set all entrys to default"),
                           [self] { show_defaults(self); });
     gtk_widget_grab_focus(self->m.entries[HOST]);
+}
+
+GType tvk_setup_get_type() {
+    return ktl::widget_type<TvkSetup, tvk_setup_init>(TVK_TYPE_DIALOG, "TvkSetup");
 }
 
 GtkWidget *tvk_setup_new(ktl_env_t *env, bool first) {

@@ -29,19 +29,10 @@ struct ScrRadioButton {
         ktl::weak<GtkToggleButton> before; // the member that was on until this one was chosen
     } m;
 };
-using ScrButtonClass = GtkButtonClass;
-using ScrToggleButtonClass = GtkToggleButtonClass;
-using ScrRadioButtonClass = GtkRadioButtonClass;
-
-G_DEFINE_TYPE(ScrButton, scr_button, GTK_TYPE_BUTTON)
-G_DEFINE_TYPE(ScrToggleButton, scr_toggle_button, GTK_TYPE_TOGGLE_BUTTON)
-G_DEFINE_TYPE(ScrRadioButton, scr_radio_button, GTK_TYPE_RADIO_BUTTON)
 
 namespace {
 
-template <class W>
-GtkWidget *init_button(W *self) {
-    ktl::init_state(self);
+GtkWidget *init_button(gpointer self) {
     GtkWidget *widget = GTK_WIDGET(self);
     ktl::connect(widget, "parent-set", widget, [widget] {
         if (GTK_IS_TOOL_ITEM(gtk_widget_get_parent(widget)))
@@ -171,30 +162,31 @@ GtkWidget *tvk_radio_button_script(ktl_script_t &script, ktl_script_item_t &item
 
 } // namespace
 
-static void scr_button_class_init(ScrButtonClass *klass) {
-    ktl::class_state<ScrButton>(klass);
-}
-
 static void scr_button_init(ScrButton *self) {
     auto &control = signal_control::of(init_button(self));
     ktl::connect(self, "clicked", self, [&control] { control.fire(); });
 }
 
-static void scr_toggle_button_class_init(ScrToggleButtonClass *klass) {
-    ktl::class_state<ScrToggleButton>(klass);
+GType scr_button_get_type() {
+    return ktl::widget_type<ScrButton, scr_button_init>(GTK_TYPE_BUTTON, "ScrButton");
 }
 
 static void scr_toggle_button_init(ScrToggleButton *self) {
     signal_control::of(init_button(self)).make_toggle("scr_toggle_button_update");
 }
 
-static void scr_radio_button_class_init(ScrRadioButtonClass *klass) {
-    ktl::class_state<ScrRadioButton>(klass);
+GType scr_toggle_button_get_type() {
+    return ktl::widget_type<ScrToggleButton, scr_toggle_button_init>(GTK_TYPE_TOGGLE_BUTTON,
+                                                                     "ScrToggleButton");
 }
 
 static void scr_radio_button_init(ScrRadioButton *self) {
     init_button(self);
     ktl::connect(self, "toggled", self, [self] { radio_toggled(self); });
+}
+
+GType scr_radio_button_get_type() {
+    return ktl::widget_type<ScrRadioButton, scr_radio_button_init>(GTK_TYPE_RADIO_BUTTON, "ScrRadioButton");
 }
 
 GtkWidget *scr_button_new() {

@@ -330,31 +330,18 @@ GtkWidget *build_selector(ktl_script_t &script, ktl_script_item_t &item, GtkWidg
 struct ScrViewCombo : selector_box {};
 struct ScrTemplCombo : selector_box {};
 struct ScrScannerCombo : selector_box {};
-using ScrViewComboClass = GtkHBoxClass;
-using ScrTemplComboClass = GtkHBoxClass;
-using ScrScannerComboClass = GtkHBoxClass;
-
-G_DEFINE_TYPE(ScrViewCombo, scr_view_combo, GTK_TYPE_HBOX)
-G_DEFINE_TYPE(ScrTemplCombo, scr_templ_combo, GTK_TYPE_HBOX)
-G_DEFINE_TYPE(ScrScannerCombo, scr_scanner_combo, GTK_TYPE_HBOX)
-
-static void scr_view_combo_class_init(ScrViewComboClass *klass) {
-    ktl::class_state<ScrViewCombo>(klass);
-}
 
 static void scr_view_combo_init(ScrViewCombo *self) {
-    ktl::init_state(self);
     // Without a row of properties the signal would be usable in no state.
     ktl_script_signal_properties_list_add({.signal = view_kind.changed_signal});
     self->m.init(GTK_WIDGET(self), view_kind);
 }
 
-static void scr_templ_combo_class_init(ScrTemplComboClass *klass) {
-    ktl::class_state<ScrTemplCombo>(klass);
+GType scr_view_combo_get_type() {
+    return ktl::widget_type<ScrViewCombo, scr_view_combo_init>(GTK_TYPE_HBOX, "ScrViewCombo");
 }
 
 static void scr_templ_combo_init(ScrTemplCombo *self) {
-    ktl::init_state(self);
     self->m.init(GTK_WIDGET(self), template_kind);
     ktl_script_signal_add(self, "signal-script-set-templ", [](cstr name) {
         set_template(name.optional().value_or("default"));
@@ -362,13 +349,16 @@ static void scr_templ_combo_init(ScrTemplCombo *self) {
     });
 }
 
-static void scr_scanner_combo_class_init(ScrScannerComboClass *klass) {
-    ktl::class_state<ScrScannerCombo>(klass);
+GType scr_templ_combo_get_type() {
+    return ktl::widget_type<ScrTemplCombo, scr_templ_combo_init>(GTK_TYPE_HBOX, "ScrTemplCombo");
 }
 
 static void scr_scanner_combo_init(ScrScannerCombo *self) {
-    ktl::init_state(self);
     self->m.init(GTK_WIDGET(self), scanner_kind);
+}
+
+GType scr_scanner_combo_get_type() {
+    return ktl::widget_type<ScrScannerCombo, scr_scanner_combo_init>(GTK_TYPE_HBOX, "ScrScannerCombo");
 }
 
 GtkWidget *scr_view_combo_new() {

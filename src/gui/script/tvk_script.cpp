@@ -15,8 +15,6 @@ struct TvkScript {
         bool is_whole = false;
     } m;
 };
-using TvkScriptClass = GtkHBoxClass;
-G_DEFINE_TYPE(TvkScript, tvk_script, GTK_TYPE_HBOX)
 
 namespace {
 
@@ -43,18 +41,15 @@ GtkWidget *box_of(std::unique_ptr<ktl_script_t> script, cstr root, GtkAccelGroup
 
 } // namespace
 
-static void tvk_script_class_init(TvkScriptClass *klass) {
-    ktl::class_state<TvkScript>(klass);
-    GTK_OBJECT_CLASS(klass)->destroy = [](GtkObject *object) {
-        // The children go first: their handlers may still read the items.
-        GTK_OBJECT_CLASS(tvk_script_parent_class)->destroy(object);
-        if (auto script = std::move(script_of(object)))
-            LogPrint(1, "tvk_script_destroy\n");
-    };
-}
-
-static void tvk_script_init(TvkScript *self) {
-    ktl::init_state(self);
+GType tvk_script_get_type() {
+    return ktl::widget_type<TvkScript>(GTK_TYPE_HBOX, "TvkScript", [](gpointer klass) {
+        static const auto destroy_children = GTK_OBJECT_CLASS(klass)->destroy;
+        GTK_OBJECT_CLASS(klass)->destroy = [](GtkObject *object) {
+            destroy_children(object); // first: their handlers may still read the items
+            if (auto script = std::move(script_of(object)))
+                LogPrint(1, "tvk_script_destroy\n");
+        };
+    });
 }
 
 GtkWidget *tvk_script_new() {

@@ -119,8 +119,7 @@ struct TvkParGroup {
         bool showing; // it sets its own buttons
     } m;
 };
-using TvkParGroupClass = GtkToolItemClass;
-G_DEFINE_TYPE(TvkParGroup, tvk_par_group, GTK_TYPE_TOOL_ITEM)
+GType tvk_par_group_get_type();
 
 namespace {
 
@@ -267,15 +266,14 @@ GtkWidget *new_group(const group_t &group, const std::function<void()> &close_us
 
 } // namespace
 
-static void tvk_par_group_class_init(TvkParGroupClass *klass) {
-    ktl::class_state<TvkParGroup>(klass);
-}
-
 static void tvk_par_group_init(TvkParGroup *self) {
-    ktl::init_state(self);
     self->m.par.attach(GTK_WIDGET(self), [self] { show_setting(self); });
     ktl::connect(self, "destroy", self, [self] { close_windows(self); });
     tvk_toolbar_set_menu_entry(&self->parent, [self] { return new_menu_entry(self); });
+}
+
+GType tvk_par_group_get_type() {
+    return ktl::widget_type<TvkParGroup, tvk_par_group_init>(GTK_TYPE_TOOL_ITEM, "TvkParGroup");
 }
 
 std::vector<GtkWidget *> tvk_par_groups_new(const std::function<void()> &close_user_format) {

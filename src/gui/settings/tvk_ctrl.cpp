@@ -224,8 +224,6 @@ struct TvkCtrl {
         GtkWidget *scan, *img, *ktl;
     } m;
 };
-using TvkCtrlClass = GtkHBoxClass;
-G_DEFINE_TYPE(TvkCtrl, tvk_ctrl, GTK_TYPE_HBOX)
 
 // Side by side. Where there is too little room, a bar leaves the next ones at least that of their arrows.
 static void tvk_ctrl_allocate(GtkWidget *widget, GtkAllocation *room) {
@@ -246,13 +244,7 @@ static void tvk_ctrl_allocate(GtkWidget *widget, GtkAllocation *room) {
     }
 }
 
-static void tvk_ctrl_class_init(TvkCtrlClass *klass) {
-    ktl::class_state<TvkCtrl>(klass);
-    GTK_WIDGET_CLASS(klass)->size_allocate = tvk_ctrl_allocate;
-}
-
 static void tvk_ctrl_init(TvkCtrl *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.scan = tvk_scan_ctrl_new(TVK_SCAN_CTRL_SINGLE | TVK_SCAN_CTRL_BATCH | TVK_SCAN_CTRL_SCAN_MODE
                                | TVK_SCAN_CTRL_STOP | TVK_SCAN_CTRL_CAPTUREPAD | TVK_SCAN_CTRL_SCAN_TOOL);
@@ -261,6 +253,12 @@ static void tvk_ctrl_init(TvkCtrl *self) {
     ktl::pack(GTK_WIDGET(self), {m.scan, m.img, m.ktl});
     ktl::set_shown(m.scan, false);
     ktl::set_shown(m.img, false);
+}
+
+GType tvk_ctrl_get_type() {
+    return ktl::widget_type<TvkCtrl, tvk_ctrl_init>(GTK_TYPE_HBOX, "TvkCtrl", [](gpointer klass) {
+        GTK_WIDGET_CLASS(klass)->size_allocate = tvk_ctrl_allocate;
+    });
 }
 
 GtkWidget *tvk_ctrl_new() {

@@ -15,9 +15,6 @@
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/toolbar.h"
 
-using TvkSettingsClass = GtkHBoxClass;
-G_DEFINE_TYPE(TvkSettings, tvk_settings, GTK_TYPE_HBOX)
-
 namespace {
 
 constexpr struct {
@@ -118,14 +115,7 @@ void mark_entries(skv_par_t &par, bool window_is_open) {
 
 } // namespace
 
-static void tvk_settings_class_init(TvkSettingsClass *klass) {
-    ktl::class_state<TvkSettings>(klass);
-    g_signal_new("settings_show", G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr, nullptr,
-                 G_TYPE_NONE, 1, G_TYPE_POINTER);
-}
-
 static void tvk_settings_init(TvkSettings *self) {
-    ktl::init_state(self);
     GtkWidget *settings = GTK_WIDGET(self);
     self->m.par.attach(settings, {});
     self->m.settings_func[TVK_SETTINGS_LOAD_CB] = tvk_settings_default_load_cb;
@@ -139,6 +129,12 @@ static void tvk_settings_init(TvkSettings *self) {
         tvk_user_format_close(settings);
     });
     tvk_settings_add_signals(settings);
+}
+
+GType tvk_settings_get_type() {
+    return ktl::widget_type<TvkSettings, tvk_settings_init>(GTK_TYPE_HBOX, "TvkSettings", [](gpointer klass) {
+        ktl::add_signals(klass, {"settings_show"}, G_TYPE_POINTER);
+    });
 }
 
 GtkWidget *tvk_settings_new(int mode) {

@@ -23,8 +23,6 @@ struct TvkUserFormat {
         std::string size_before;
     } m;
 };
-using TvkUserFormatClass = TvkTopClass;
-G_DEFINE_TYPE(TvkUserFormat, tvk_user_format, TVK_TYPE_TOP)
 
 namespace {
 
@@ -100,12 +98,7 @@ bool stays_open(TvkUserFormat *self) {
 
 } // namespace
 
-static void tvk_user_format_class_init(TvkUserFormatClass *klass) {
-    ktl::class_state<TvkUserFormat>(klass);
-}
-
 static void tvk_user_format_init(TvkUserFormat *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     self->parent.m.geometry.size_w = 800;
     self->parent.m.geometry.size_h = 600;
@@ -133,6 +126,10 @@ static void tvk_user_format_init(TvkUserFormat *self) {
         skv_scan_free(std::move(m.skv_scan));
         give_size_back(self);
     });
+}
+
+GType tvk_user_format_get_type() {
+    return ktl::widget_type<TvkUserFormat, tvk_user_format_init>(TVK_TYPE_TOP, "TvkUserFormat");
 }
 
 GtkWidget *tvk_user_format_new() {

@@ -23,12 +23,8 @@
 #include <fcntl.h>
 #include <future>
 
-struct TvkHotkeyBox {
-    GtkHBox parent;
-};
-struct TvkHotkeyBoxClass {
-    GtkHBoxClass parent;
-};
+using TvkHotkeyBox = GtkHBox;
+using TvkHotkeyBoxClass = GtkHBoxClass;
 G_DEFINE_TYPE(TvkHotkeyBox, tvk_hotkey_box, GTK_TYPE_HBOX)
 
 static void tvk_hotkey_box_class_init(TvkHotkeyBoxClass *) {}

@@ -26,9 +26,6 @@ struct TvkStatus {
         unsigned texts = 0;          // so many were put
     } m;
 };
-struct TvkStatusClass {
-    GtkFrameClass parent;
-};
 
 namespace {
 
@@ -63,7 +60,6 @@ void keep_warning(TvkStatus *self) {
 }
 
 void init(TvkStatus *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.status_line = tvk_status_line_new();
     gtk_widget_set_size_request(m.status_line, 20, -1);
@@ -171,11 +167,7 @@ unsigned app_named(const std::string &name) {
 } // namespace
 
 GType tvk_status_get_type() {
-    static const GType type = g_type_register_static_simple(
-        GTK_TYPE_FRAME, "TvkStatusWidget", sizeof(TvkStatusClass),
-        [](gpointer klass, gpointer) { ktl::class_state<TvkStatus>(klass); }, sizeof(TvkStatus),
-        [](GTypeInstance *self, gpointer) { init(reinterpret_cast<TvkStatus *>(self)); }, GTypeFlags());
-    return type;
+    return ktl::widget_type<TvkStatus, init>(GTK_TYPE_FRAME, "TvkStatusWidget");
 }
 
 GtkWidget *tvk_status_new() {

@@ -20,17 +20,6 @@ struct TvkVarBox {
         bool starts_folded = true;
     } m;
 };
-struct TvkVarBoxClass {
-    GtkBoxClass parent;
-};
-using TvkVarHBox = TvkVarBox;
-using TvkVarHBoxClass = TvkVarBoxClass;
-using TvkVarVBox = TvkVarBox;
-using TvkVarVBoxClass = TvkVarBoxClass;
-
-G_DEFINE_TYPE(TvkVarBox, tvk_var_box, GTK_TYPE_BOX)
-G_DEFINE_TYPE(TvkVarHBox, tvk_var_hbox, tvk_var_box_get_type())
-G_DEFINE_TYPE(TvkVarVBox, tvk_var_vbox, tvk_var_box_get_type())
 
 namespace {
 
@@ -89,17 +78,7 @@ void set_open(GtkWidget *box, bool open) {
 
 } // namespace
 
-static void tvk_var_box_class_init(TvkVarBoxClass *klass) {
-    ktl::class_state<TvkVarBox>(klass);
-    // A show-all reaches the contents, but a box that is on the screen already keeps its fold.
-    GTK_WIDGET_CLASS(klass)->show_all = [](GtkWidget *box) {
-        GTK_WIDGET_CLASS(tvk_var_box_parent_class)->show_all(box);
-        apply(box);
-    };
-}
-
 static void tvk_var_box_init(TvkVarBox *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *box = GTK_WIDGET(self);
     m.user_area = gtk_vbox_new(FALSE, 0);
@@ -124,11 +103,27 @@ static void tvk_var_box_init(TvkVarBox *self) {
     ktl_script_signal_add(box, "signal-ktl-properties-changed", reload);
 }
 
-static void tvk_var_hbox_class_init(TvkVarHBoxClass *) {}
-static void tvk_var_hbox_init(TvkVarHBox *) {}
-static void tvk_var_vbox_class_init(TvkVarVBoxClass *) {}
-static void tvk_var_vbox_init(TvkVarVBox *self) {
+static void tvk_var_vbox_init(TvkVarBox *self) {
     self->m.orientation = 1;
+}
+
+GType tvk_var_box_get_type() {
+    return ktl::widget_type<TvkVarBox, tvk_var_box_init>(GTK_TYPE_BOX, "TvkVarBox", [](gpointer klass) {
+        // A show-all reaches the contents, but a box that is on the screen already keeps its fold.
+        static const auto show_all = GTK_WIDGET_CLASS(klass)->show_all;
+        GTK_WIDGET_CLASS(klass)->show_all = [](GtkWidget *box) {
+            show_all(box);
+            apply(box);
+        };
+    });
+}
+
+GType tvk_var_hbox_get_type() {
+    return ktl::widget_type<TvkVarBox>(tvk_var_box_get_type(), "TvkVarHBox");
+}
+
+GType tvk_var_vbox_get_type() {
+    return ktl::widget_type<TvkVarBox, tvk_var_vbox_init>(tvk_var_box_get_type(), "TvkVarVBox");
 }
 
 GtkWidget *tvk_var_box_new() {

@@ -29,10 +29,6 @@ struct TvkFileNameSelect {
         ktl::folder_states seen;
     } m;
 };
-struct TvkFileNameSelectClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkFileNameSelect, tvk_file_name_select, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -95,12 +91,7 @@ void save(GtkWidget *widget) {
 
 } // namespace
 
-static void tvk_file_name_select_class_init(TvkFileNameSelectClass *klass) {
-    ktl::class_state<TvkFileNameSelect>(klass);
-}
-
 static void tvk_file_name_select_init(TvkFileNameSelect *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *widget = GTK_WIDGET(self);
     TvkDialog *dialog = &self->parent;
@@ -135,6 +126,11 @@ static void tvk_file_name_select_init(TvkFileNameSelect *self) {
     ktl::connect(m.name, "changed", self, [widget] { check_name(widget); });
     ktl::connect(self, "show", self, [&m] { gtk_widget_grab_focus(m.name); });
     check_name(widget);
+}
+
+GType tvk_file_name_select_get_type() {
+    return ktl::widget_type<TvkFileNameSelect, tvk_file_name_select_init>(TVK_TYPE_DIALOG,
+                                                                          "TvkFileNameSelect");
 }
 
 GtkWidget *tvk_file_name_select_new() {

@@ -29,10 +29,6 @@ struct TvkJobTemplBrowser {
         std::string removed_id;
     } m;
 };
-struct TvkJobTemplBrowserClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkJobTemplBrowser, tvk_job_templ_browser, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -211,12 +207,7 @@ void undo(TvkJobTemplBrowser *self) {
 
 } // namespace
 
-static void tvk_job_templ_browser_class_init(TvkJobTemplBrowserClass *klass) {
-    ktl::class_state<TvkJobTemplBrowser>(klass);
-}
-
 static void tvk_job_templ_browser_init(TvkJobTemplBrowser *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     auto add_button = [self](cstr label, cstr tip, void (*action)(TvkJobTemplBrowser *)) {
         GtkWidget *button =
@@ -249,6 +240,11 @@ static void tvk_job_templ_browser_init(TvkJobTemplBrowser *self) {
     tvk_job_templ_browser_set_mode(GTK_WIDGET(self), JOB_TEMPL_BROWSER_CHOOSE);
     ktl::connect(self, "show", self, [self] { fill(self); });
     ktl::connect(self, "destroy", self, [self] { store_changes(self); });
+}
+
+GType tvk_job_templ_browser_get_type() {
+    return ktl::widget_type<TvkJobTemplBrowser, tvk_job_templ_browser_init>(TVK_TYPE_DIALOG,
+                                                                            "TvkJobTemplBrowser");
 }
 
 bool ktl::has_template(GtkWidget *parent, cstr templ_id) {

@@ -20,10 +20,6 @@ struct TvkJobUsrVar {
         int orientation = 1, label_x = -1, entry_x = -1, mode = JOB_USR_VAR_CREATE;
     } m;
 };
-struct TvkJobUsrVarClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkJobUsrVar, tvk_job_usr_var, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -133,15 +129,11 @@ std::optional<std::string> trimmed(cstr text) {
 
 } // namespace
 
-static void tvk_job_usr_var_class_init(TvkJobUsrVarClass *klass) {
-    ktl::class_state<TvkJobUsrVar>(klass);
-    for (const char *signal : form_signals)
-        g_signal_new(signal, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr, nullptr,
-                     G_TYPE_NONE, 1, G_TYPE_INT);
-}
-
-static void tvk_job_usr_var_init(TvkJobUsrVar *self) {
-    ktl::init_state(self);
+GType tvk_job_usr_var_get_type() {
+    return ktl::widget_type<TvkJobUsrVar>(GTK_TYPE_VBOX, "TvkJobUsrVar", [](gpointer klass) {
+        for (const char *signal : form_signals)
+            ktl::add_signals(klass, {signal}, G_TYPE_INT);
+    });
 }
 
 GtkWidget *tvk_job_usr_var_new() {

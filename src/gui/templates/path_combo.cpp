@@ -32,10 +32,6 @@ struct TvkPathCombo {
         bool is_loaded;
     } m;
 };
-struct TvkPathComboClass {
-    GtkHBoxClass parent;
-};
-G_DEFINE_TYPE(TvkPathCombo, tvk_path_combo, GTK_TYPE_HBOX)
 
 namespace {
 
@@ -132,12 +128,8 @@ GtkWidget *new_combo() {
 
 } // namespace
 
-static void tvk_path_combo_class_init(TvkPathComboClass *klass) {
-    ktl::class_state<TvkPathCombo>(klass);
-}
-
-static void tvk_path_combo_init(TvkPathCombo *self) {
-    ktl::init_state(self);
+GType tvk_path_combo_get_type() {
+    return ktl::widget_type<TvkPathCombo>(GTK_TYPE_HBOX, "TvkPathCombo");
 }
 
 GtkWidget *tvk_path_combo_new(tvk_path_combo_setup_t setup) {

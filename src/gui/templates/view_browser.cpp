@@ -14,10 +14,6 @@ struct TvkViewBrowser {
         std::string view_name, view_path;
     } m;
 };
-struct TvkViewBrowserClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkViewBrowser, tvk_view_browser, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -79,12 +75,7 @@ void choose(TvkViewBrowser *self) {
 
 } // namespace
 
-static void tvk_view_browser_class_init(TvkViewBrowserClass *klass) {
-    ktl::class_state<TvkViewBrowser>(klass);
-}
-
 static void tvk_view_browser_init(TvkViewBrowser *self) {
-    ktl::init_state(self);
     ktl::list_view &list = self->m.list;
     auto take_row = [self] { choose(self); };
     tvk_dialog_set_title(&self->parent, lingo_get_string("view-browser", "Select User View"));
@@ -96,6 +87,10 @@ static void tvk_view_browser_init(TvkViewBrowser *self) {
     list.on_selection(
         [&list, select] { gtk_widget_set_sensitive(select, list.first_selected().has_value()); });
     ktl::connect(self, "show", self, [self] { fill(self); });
+}
+
+GType tvk_view_browser_get_type() {
+    return ktl::widget_type<TvkViewBrowser, tvk_view_browser_init>(TVK_TYPE_DIALOG, "TvkViewBrowser");
 }
 
 GtkWidget *tvk_view_browser_new() {

@@ -49,7 +49,6 @@ void save_log_file(GtkWidget *box, const std::string &log) {
 }
 
 void popup_init(TvkPopup *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     gtk_window_set_title(GTK_WINDOW(self), " ");
     gtk_window_set_position(GTK_WINDOW(self), GTK_WIN_POS_CENTER);
@@ -93,39 +92,29 @@ void msg_init(TvkPopup *self) {
     g_signal_connect(self, "destroy", G_CALLBACK(ktl_remote_ctrl_rem_obj), nullptr);
 }
 
-void msg_class_init(gpointer klass, gpointer) {
+void msg_class_init(gpointer klass) {
     g_signal_new_class_handler("close", G_TYPE_FROM_CLASS(klass),
                                GSignalFlags(G_SIGNAL_RUN_LAST | G_SIGNAL_ACTION),
                                G_CALLBACK(gtk_widget_destroy), nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
     gtk_binding_entry_add_signal(gtk_binding_set_by_class(klass), GDK_Escape, GdkModifierType(0), "close", 0);
 }
 
-// The four classes share one instance record; they differ in how it is filled.
-template <void (*init)(TvkPopup *)>
-GType popup_class(GType parent, const char *name, GClassInitFunc class_init = nullptr) {
-    static const GType type = g_type_register_static_simple(
-        parent, name, sizeof(TvkPopupClass), class_init, sizeof(TvkPopup),
-        [](GTypeInstance *self, gpointer) { init(reinterpret_cast<TvkPopup *>(self)); }, GTypeFlags(0));
-    return type;
-}
-
 } // namespace
 
 GType tvk_popup_get_type() {
-    return popup_class<popup_init>(GTK_TYPE_WINDOW, "TvkEdit",
-                                   [](gpointer klass, gpointer) { ktl::class_state<TvkPopup>(klass); });
+    return ktl::widget_type<TvkPopup, popup_init>(GTK_TYPE_WINDOW, "TvkEdit");
 }
 
 GType tvk_yes_no_get_type() {
-    return popup_class<yes_no_init>(TVK_TYPE_POPUP, "TvkYesNo");
+    return ktl::widget_type<TvkPopup, yes_no_init>(TVK_TYPE_POPUP, "TvkYesNo");
 }
 
 GType tvk_msg_get_type() {
-    return popup_class<msg_init>(TVK_TYPE_POPUP, "TvkMsg", msg_class_init);
+    return ktl::widget_type<TvkPopup, msg_init>(TVK_TYPE_POPUP, "TvkMsg", msg_class_init);
 }
 
 GType tvk_ask_get_type() {
-    return popup_class<ask_init>(TVK_TYPE_POPUP, "TvkAsk");
+    return ktl::widget_type<TvkPopup, ask_init>(TVK_TYPE_POPUP, "TvkAsk");
 }
 
 GtkWidget *tvk_popup_new() {

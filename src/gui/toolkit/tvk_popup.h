@@ -14,9 +14,6 @@ struct TvkPopup {
         int status;       // their answer; read it on "destroy"
     } m;
 };
-struct TvkPopupClass {
-    GtkWindowClass parent;
-};
 
 GType tvk_popup_get_type();
 #define TVK_TYPE_POPUP (tvk_popup_get_type())

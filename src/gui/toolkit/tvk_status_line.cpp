@@ -7,8 +7,6 @@
 #include <algorithm>
 #include <cmath>
 
-G_DEFINE_TYPE(TvkStatusLine, tvk_status_line, GTK_TYPE_FRAME)
-
 namespace {
 
 constexpr unsigned LONGEST_TIME = 2'000'000; // milliseconds
@@ -62,18 +60,7 @@ void set_colors(TvkStatusLine *self, int level) {
 
 } // namespace
 
-static void tvk_status_line_class_init(TvkStatusLineClass *klass) {
-    ktl::class_state<TvkStatusLine>(klass);
-    GTK_OBJECT_CLASS(klass)->destroy = [](GtkObject *object) {
-        TvkStatusLine *self = TVK_STATUS_LINE(object);
-        self->m.timer.stop();
-        self->m.label = self->m.label_bg = nullptr;
-        GTK_OBJECT_CLASS(tvk_status_line_parent_class)->destroy(object);
-    };
-}
-
 static void tvk_status_line_init(TvkStatusLine *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     gtk_frame_set_shadow_type(GTK_FRAME(self), GTK_SHADOW_NONE);
     m.label = ktl::label("");
@@ -89,6 +76,15 @@ static void tvk_status_line_init(TvkStatusLine *self) {
         gtk_tooltip_set_text(tooltip, gtk_label_get_text(GTK_LABEL(m.label)));
         return pango_layout_is_ellipsized(gtk_label_get_layout(GTK_LABEL(m.label)));
     });
+    auto end = [&m] {
+        m.timer.stop();
+        m.label = m.label_bg = nullptr;
+    };
+    ktl::connect(self, "destroy", self, end, true);
+}
+
+GType tvk_status_line_get_type() {
+    return ktl::widget_type<TvkStatusLine, tvk_status_line_init>(GTK_TYPE_FRAME, "TvkStatusLine");
 }
 
 GtkWidget *tvk_status_line_new() {

@@ -24,9 +24,6 @@ struct TvkStatusLine {
         ktl::timer timer;            // clears a timed text
     } m;
 };
-struct TvkStatusLineClass {
-    GtkFrameClass parent;
-};
 
 GType tvk_status_line_get_type();
 #define TVK_TYPE_STATUS_LINE (tvk_status_line_get_type())

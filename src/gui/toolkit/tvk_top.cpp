@@ -2,14 +2,7 @@
 
 #include "gui/toolkit/widget.h"
 
-G_DEFINE_TYPE(TvkTop, tvk_top, GTK_TYPE_WINDOW)
-
-static void tvk_top_class_init(TvkTopClass *klass) {
-    ktl::class_state<TvkTop>(klass);
-}
-
 static void tvk_top_init(TvkTop *self) {
-    ktl::init_state(self);
     GtkWindow *window = GTK_WINDOW(self);
     ktl::connect(self, "realize", self, [self, window] {
         if (self->m.geometry.restore(window))
@@ -27,6 +20,10 @@ static void tvk_top_init(TvkTop *self) {
         if (way > GTK_DIR_TAB_BACKWARD && (!focus || GTK_IS_DRAWING_AREA(focus)))
             g_signal_stop_emission_by_name(self, "move-focus");
     });
+}
+
+GType tvk_top_get_type() {
+    return ktl::widget_type<TvkTop, tvk_top_init>(GTK_TYPE_WINDOW, "TvkTop");
 }
 
 GtkWidget *tvk_top_new(int def_w, int def_h) {

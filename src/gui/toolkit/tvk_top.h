@@ -13,9 +13,6 @@ struct TvkTop {
         ktl::window_geometry geometry{"pos_x", "pos_y"};
     } m;
 };
-struct TvkTopClass {
-    GtkWindowClass parent;
-};
 
 GType tvk_top_get_type();
 #define TVK_TYPE_TOP (tvk_top_get_type())

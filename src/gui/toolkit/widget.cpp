@@ -39,6 +39,22 @@ void invalidate_on_destroy(GClosure *closure, gpointer owner) {
 
 } // namespace
 
+void add_signals(gpointer klass, std::initializer_list<const char *> names, GType argument) {
+    for (const char *name : names)
+        g_signal_new(name, G_TYPE_FROM_CLASS(klass), GSignalFlags(G_SIGNAL_RUN_FIRST | G_SIGNAL_ACTION), 0,
+                     nullptr, nullptr, nullptr, G_TYPE_NONE, argument != G_TYPE_NONE, argument);
+}
+
+GType detail::add_type(const GTypeQuery &parent, const char *name, std::size_t size, GInstanceInitFunc init,
+                       GClassInitFunc init_class, gconstpointer class_data) {
+    const GTypeInfo info = {.class_size = guint16(parent.class_size),
+                            .class_init = init_class,
+                            .class_data = class_data,
+                            .instance_size = guint16(size),
+                            .instance_init = init};
+    return g_type_register_static(parent.type, name, &info, GTypeFlags(0));
+}
+
 gulong detail::connect(gpointer source, const char *signal, gpointer owner, GClosure *closure,
                        unsigned arguments, bool has_result, bool after) {
     check_handler(source, signal, arguments, has_result);

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <gtk/gtk.h>
+#include <initializer_list>
 #include <memory>
 #include <type_traits>
 #include <utility>
@@ -12,7 +13,7 @@ namespace ktl {
 // Widgets of our own classes that were made and not yet finalized. The leak checker cannot see them.
 extern int live_widgets;
 
-// First in the instance init of a class whose instance is its parent's followed by one member `m`.
+// For a class whose instance is its parent's followed by one member `m`. First in the instance init.
 template <class W>
 void init_state(W *self) {
     new (&self->m) decltype(self->m){};
@@ -28,6 +29,48 @@ void class_state(gpointer klass) {
         live_widgets--;
         parent->finalize(object);
     };
+}
+
+// In the class init too: signals of its own. A key may emit them, and their handlers get the argument, if
+// any.
+void add_signals(gpointer klass, std::initializer_list<const char *> names, GType argument = G_TYPE_NONE);
+
+namespace detail {
+
+GType add_type(const GTypeQuery &parent, const char *name, std::size_t size, GInstanceInitFunc init,
+               GClassInitFunc init_class, gconstpointer class_data);
+
+template <class W>
+void leave_as_made(W *) {}
+
+} // namespace detail
+
+// The type of such a class, or of one that shares its parent's struct. `init` fills a new widget, whose `m`
+// is there; `init_class` adds signals or replaces functions of the parent's.
+template <class W, void (*init)(W *) = detail::leave_as_made<W>>
+GType widget_type(GType parent, const char *name, void (*init_class)(gpointer klass) = nullptr) {
+    static const GTypeQuery above = [parent] {
+        GTypeQuery query;
+        g_type_query(parent, &query);
+        return query;
+    }();
+    static const bool has_own_state = above.instance_size < sizeof(W);
+    static const GType type = detail::add_type(
+        above, name, sizeof(W),
+        [](GTypeInstance *instance, gpointer) {
+            auto *self = reinterpret_cast<W *>(instance);
+            if (has_own_state)
+                init_state(self);
+            init(self);
+        },
+        [](gpointer klass, gpointer more) {
+            if (has_own_state)
+                class_state<W>(klass);
+            if (more)
+                reinterpret_cast<void (*)(gpointer)>(more)(klass);
+        },
+        reinterpret_cast<gconstpointer>(init_class));
+    return type;
 }
 
 // Owns one reference of a GObject.

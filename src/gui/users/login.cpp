@@ -26,10 +26,6 @@ struct TvkLogin {
         GtkWidget *combo_user, *entry_passwd, *status_line;
     } m;
 };
-struct TvkLoginClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkLogin, tvk_login, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -117,12 +113,7 @@ void add_buttons(TvkLogin *self, unsigned policy) {
 
 } // namespace
 
-static void tvk_login_class_init(TvkLoginClass *klass) {
-    ktl::class_state<TvkLogin>(klass);
-}
-
 static void tvk_login_init(TvkLogin *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     tvk_dialog_set_title(&self->parent, lingo_get_string("login", "Login"));
     tvk_dialog_set_policy(&self->parent, TVK_DIALOG_CENTER | TVK_DIALOG_NO_ESCAPE);
@@ -148,6 +139,10 @@ static void tvk_login_init(TvkLogin *self) {
         return false;
     });
     ktl::set_decorations(GTK_WIDGET(self), GdkWMDecoration(GDK_DECOR_BORDER | GDK_DECOR_TITLE));
+}
+
+GType tvk_login_get_type() {
+    return ktl::widget_type<TvkLogin, tvk_login_init>(TVK_TYPE_DIALOG, "TvkLogin");
 }
 
 int tvk_login_run(GtkWidget *parent, cstr file, unsigned policy) {

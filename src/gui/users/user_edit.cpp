@@ -21,17 +21,9 @@ struct TvkUserEdit {
             *entry_passwd2; // old, new, and once more; null when not asked
     } m;
 };
-struct TvkUserEditClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkUserEdit, tvk_user_edit, TVK_TYPE_DIALOG)
 
-static void tvk_user_edit_class_init(TvkUserEditClass *klass) {
-    ktl::class_state<TvkUserEdit>(klass);
-}
-
-static void tvk_user_edit_init(TvkUserEdit *self) {
-    ktl::init_state(self);
+GType tvk_user_edit_get_type() {
+    return ktl::widget_type<TvkUserEdit>(TVK_TYPE_DIALOG, "TvkUserEdit");
 }
 
 namespace {

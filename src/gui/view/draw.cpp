@@ -5,11 +5,6 @@
 
 #include <cmath>
 
-struct TvkDrawClass {
-    GtkDrawingAreaClass parent;
-};
-G_DEFINE_TYPE(TvkDraw, tvk_draw, GTK_TYPE_DRAWING_AREA)
-
 namespace {
 
 constexpr int margin = 12, edge = 3, reach = 6; // on the screen
@@ -180,12 +175,7 @@ bool turn_wheel(TvkDraw *self, const GdkEventScroll &event) {
 
 } // namespace
 
-static void tvk_draw_class_init(TvkDrawClass *klass) {
-    ktl::class_state<TvkDraw>(klass);
-}
-
 static void tvk_draw_init(TvkDraw *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.fit = VIEW_FIT_WHOLE;
     for (ktl::ref<GtkAdjustment> *axis : {&m.across, &m.down}) {
@@ -212,6 +202,10 @@ static void tvk_draw_init(TvkDraw *self) {
     ktl::connect(self, "grab-notify", self, [self] { release(self); }); // a dialog takes the release away
     ktl::connect(self, "scroll-event", self,
                  [self](GdkEventScroll *event) { return turn_wheel(self, *event); });
+}
+
+GType tvk_draw_get_type() {
+    return ktl::widget_type<TvkDraw, tvk_draw_init>(GTK_TYPE_DRAWING_AREA, "TvkDraw");
 }
 
 TvkDraw *tvk_draw_new() {

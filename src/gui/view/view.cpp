@@ -10,11 +10,6 @@
 #include <cmath>
 #include <gdk/gdkkeysyms.h>
 
-struct TvkViewClass {
-    GtkFrameClass parent;
-};
-G_DEFINE_TYPE(TvkView, tvk_view, GTK_TYPE_FRAME)
-
 namespace {
 
 TvkDraw *draw_of(GtkWidget *view) {
@@ -137,15 +132,7 @@ void scroll(GtkWidget *view, int right, int down) {
 
 } // namespace
 
-static void tvk_view_class_init(TvkViewClass *klass) {
-    ktl::class_state<TvkView>(klass);
-    for (const char *signal : {"put_preview", "put_image"})
-        g_signal_new_class_handler(signal, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, G_CALLBACK(put),
-                                   nullptr, nullptr, nullptr, G_TYPE_NONE, 1, G_TYPE_POINTER);
-}
-
 static void tvk_view_init(TvkView *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.draw = ktl::ref(tvk_draw_new());
     m.canvas = make_canvas(self);
@@ -179,6 +166,14 @@ static void tvk_view_init(TvkView *self) {
             gtk_widget_destroy(m.full_screen.get());
     });
     ktl::view::refresh(self);
+}
+
+GType tvk_view_get_type() {
+    return ktl::widget_type<TvkView, tvk_view_init>(GTK_TYPE_FRAME, "TvkView", [](gpointer klass) {
+        for (const char *signal : {"put_preview", "put_image"})
+            g_signal_new_class_handler(signal, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, G_CALLBACK(put),
+                                       nullptr, nullptr, nullptr, G_TYPE_NONE, 1, G_TYPE_POINTER);
+    });
 }
 
 void ktl::view::refresh(TvkView *self) {

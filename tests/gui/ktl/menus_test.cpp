@@ -207,7 +207,7 @@ TEST_F(AllWindows, EveryCommandIsWithinReach) {
 // A send to a misspelt name succeeds, so nobody would notice it.
 TEST_F(AllWindows, EverySignalOfTheSourcesIsHandledOrDeclared) {
     // Files, options, groups of texts, and what one part of a window tells another.
-    names others = {"signal-cfg",    "signal-cfg-write", "signal-check",  "signal-edit",
+    names others = {"signal-cfg",    "signal-cfg-write", "signal-check",  "signal-edit",  "signal-remove",
                     "signal-hotkey", "signal-list",      "signal-append", "signal-insert"};
     // Handled under a name that is put together, or by nobody as a rule.
     others.insert({"signal-img-mng-insert", "signal-usr-var-clear", "signal-script-scanner-list-changed",

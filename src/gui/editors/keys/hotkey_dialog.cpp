@@ -20,10 +20,6 @@ struct TvkHotkeyDialog {
         std::optional<std::string> unwritten; // a file that could not be written since the last save began
     } m;
 };
-struct TvkHotkeyDialogClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkHotkeyDialog, tvk_hotkey_dialog, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -60,15 +56,7 @@ void allow_minimizing(GtkWidget *owner, bool allowed) {
 
 } // namespace
 
-static void tvk_hotkey_dialog_class_init(TvkHotkeyDialogClass *klass) {
-    ktl::class_state<TvkHotkeyDialog>(klass);
-    for (const char *name : {"hotkey_close", "hotkey_save", "hotkey_tmp_save"})
-        g_signal_new(name, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr, nullptr,
-                     G_TYPE_NONE, 1, G_TYPE_POINTER);
-}
-
 static void tvk_hotkey_dialog_init(TvkHotkeyDialog *self) {
-    ktl::init_state(self);
     TvkDialog *dialog = &self->parent;
     gtk_window_set_resizable(GTK_WINDOW(self), TRUE);
     tvk_dialog_set_title(dialog, lingo_get_string("job", "Hotkeys"));
@@ -95,6 +83,13 @@ static void tvk_hotkey_dialog_init(TvkHotkeyDialog *self) {
         close_checked(self);
         return true;
     });
+}
+
+GType tvk_hotkey_dialog_get_type() {
+    return ktl::widget_type<TvkHotkeyDialog, tvk_hotkey_dialog_init>(
+        TVK_TYPE_DIALOG, "TvkHotkeyDialog", [](gpointer klass) {
+            ktl::add_signals(klass, {"hotkey_close", "hotkey_save", "hotkey_tmp_save"}, G_TYPE_POINTER);
+        });
 }
 
 GtkWidget *tvk_hotkey_dialog_new() {

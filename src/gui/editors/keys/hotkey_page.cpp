@@ -14,10 +14,6 @@ struct TvkHotkeyPage {
         std::vector<std::pair<GtkWidget *, const char *>> editors; // each with its file
     } m;
 };
-struct TvkHotkeyPageClass {
-    GtkHBoxClass parent;
-};
-G_DEFINE_TYPE(TvkHotkeyPage, tvk_hotkey_page, GTK_TYPE_HBOX)
 
 namespace {
 
@@ -35,12 +31,7 @@ auto &editors_of(GtkWidget *page) {
 
 } // namespace
 
-static void tvk_hotkey_page_class_init(TvkHotkeyPageClass *klass) {
-    ktl::class_state<TvkHotkeyPage>(klass);
-}
-
 static void tvk_hotkey_page_init(TvkHotkeyPage *self) {
-    ktl::init_state(self);
     GtkNotebook *notebook = GTK_NOTEBOOK(gtk_notebook_new());
     g_object_set(notebook, "homogeneous", TRUE, "scrollable", TRUE, "enable-popup", TRUE, nullptr);
     for (const auto &program : programs) {
@@ -53,6 +44,10 @@ static void tvk_hotkey_page_init(TvkHotkeyPage *self) {
     ktl::pack(GTK_WIDGET(self), {ktl::grow(GTK_WIDGET(notebook))});
     gtk_widget_show_all(GTK_WIDGET(notebook));
     ktl::connect(self, "show", self, [notebook] { gtk_notebook_set_current_page(notebook, 0); });
+}
+
+GType tvk_hotkey_page_get_type() {
+    return ktl::widget_type<TvkHotkeyPage, tvk_hotkey_page_init>(GTK_TYPE_HBOX, "TvkHotkeyPage");
 }
 
 GtkWidget *tvk_hotkey_page_new() {

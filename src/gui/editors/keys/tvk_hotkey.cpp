@@ -31,10 +31,6 @@ struct TvkHotkey {
         bool load_failed = false;
     } m;
 };
-struct TvkHotkeyClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkHotkey, tvk_hotkey, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -150,15 +146,7 @@ void append_for_typing(TvkHotkey *self, std::string command) {
 
 } // namespace
 
-static void tvk_hotkey_class_init(TvkHotkeyClass *klass) {
-    ktl::class_state<TvkHotkey>(klass);
-    for (const char *name : {"hotkey_close", "hotkey_save", "hotkey_changed"})
-        g_signal_new(name, G_TYPE_FROM_CLASS(klass), G_SIGNAL_RUN_FIRST, 0, nullptr, nullptr, nullptr,
-                     G_TYPE_NONE, 1, G_TYPE_POINTER);
-}
-
 static void tvk_hotkey_init(TvkHotkey *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.edit_column = ktl::ref<GtkSizeGroup>::adopt(gtk_size_group_new(GTK_SIZE_GROUP_HORIZONTAL));
     auto heading = [](const char *text) { return ktl::label(text, "heading"); };
@@ -198,6 +186,12 @@ static void tvk_hotkey_init(TvkHotkey *self) {
     ktl::connect(self, "destroy", self, [self] {
         g_signal_emit_by_name(self, "hotkey_close", nullptr);
         self->m.children.clear();
+    });
+}
+
+GType tvk_hotkey_get_type() {
+    return ktl::widget_type<TvkHotkey, tvk_hotkey_init>(GTK_TYPE_VBOX, "TvkHotkey", [](gpointer klass) {
+        ktl::add_signals(klass, {"hotkey_close", "hotkey_save", "hotkey_changed"}, G_TYPE_POINTER);
     });
 }
 

@@ -16,21 +16,12 @@ struct TvkHotkeyDefine {
         std::string text() const { return key ? hotkey_gen_text(state, key) : ""; }
     } m;
 };
-struct TvkHotkeyDefineClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkHotkeyDefine, tvk_hotkey_define, TVK_TYPE_DIALOG)
 
 static auto &state_of(GtkWidget *dialog) {
     return G_TYPE_CHECK_INSTANCE_CAST(dialog, tvk_hotkey_define_get_type(), TvkHotkeyDefine)->m;
 }
 
-static void tvk_hotkey_define_class_init(TvkHotkeyDefineClass *klass) {
-    ktl::class_state<TvkHotkeyDefine>(klass);
-}
-
 static void tvk_hotkey_define_init(TvkHotkeyDefine *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     TvkDialog *dialog = &self->parent;
     tvk_dialog_set_title(dialog, lingo_get_string("hotkey", "Insert hotkey"));
@@ -50,6 +41,10 @@ static void tvk_hotkey_define_init(TvkHotkeyDefine *self) {
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("dialog-template", "_Cancel"),
                           lingo_get_string("dialog-template", "Close this window"),
                           [dialog] { tvk_dialog_quit(dialog, TVK_DIALOG_CANCEL); });
+}
+
+GType tvk_hotkey_define_get_type() {
+    return ktl::widget_type<TvkHotkeyDefine, tvk_hotkey_define_init>(TVK_TYPE_DIALOG, "TvkHotkeyDefine");
 }
 
 GtkWidget *tvk_hotkey_define_new() {

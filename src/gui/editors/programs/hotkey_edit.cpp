@@ -7,21 +7,12 @@ struct TvkHotkeyEdit {
     TvkDialog parent;
     ktl::editors::program_panes m;
 };
-struct TvkHotkeyEditClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkHotkeyEdit, tvk_hotkey_edit, TVK_TYPE_DIALOG)
 
 static auto &panes_of(GtkWidget *dialog) {
     return G_TYPE_CHECK_INSTANCE_CAST(dialog, tvk_hotkey_edit_get_type(), TvkHotkeyEdit)->m;
 }
 
-static void tvk_hotkey_edit_class_init(TvkHotkeyEditClass *klass) {
-    ktl::class_state<TvkHotkeyEdit>(klass);
-}
-
 static void tvk_hotkey_edit_init(TvkHotkeyEdit *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.create(&self->parent, 1200);
     tvk_hotkey_list_hide_keys(m.hotkey_list.get());
@@ -41,6 +32,10 @@ static void tvk_hotkey_edit_init(TvkHotkeyEdit *self) {
     m.add_button(row, lingo_get_string("hotkey", "Load hotkey script"), nullptr, [&m] { m.load_program(); });
     m.add_button(row, lingo_get_string("hotkey", "Save hotkey script"), nullptr, [&m] { m.save_program(); });
     m.add_button(row, lingo_get_string("hotkey", "Copy to clipboard"), nullptr, [&m] { m.copy_program(); });
+}
+
+GType tvk_hotkey_edit_get_type() {
+    return ktl::widget_type<TvkHotkeyEdit, tvk_hotkey_edit_init>(TVK_TYPE_DIALOG, "TvkHotkeyEdit");
 }
 
 GtkWidget *tvk_hotkey_edit_new() {

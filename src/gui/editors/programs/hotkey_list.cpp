@@ -29,10 +29,6 @@ struct TvkHotkeyList {
         std::shared_ptr<ktl_cfg_t> ktl_cfg;
     } m;
 };
-struct TvkHotkeyListClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkHotkeyList, tvk_hotkey_list, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -339,14 +335,7 @@ void add_columns(TvkHotkeyList *self) {
 
 } // namespace
 
-static void tvk_hotkey_list_class_init(TvkHotkeyListClass *klass) {
-    ktl::class_state<TvkHotkeyList>(klass);
-    g_signal_new("signal-remove", G_TYPE_FROM_CLASS(klass), GSignalFlags(G_SIGNAL_RUN_LAST | G_SIGNAL_ACTION),
-                 0, nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
-}
-
 static void tvk_hotkey_list_init(TvkHotkeyList *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.page_store = list_store({G_TYPE_STRING, G_TYPE_STRING, G_TYPE_INT, GTK_TYPE_LIST_STORE, G_TYPE_INT});
     m.key_store = new_key_store();
@@ -365,6 +354,11 @@ static void tvk_hotkey_list_init(TvkHotkeyList *self) {
     gtk_widget_set_size_request(m.page_key_hbox, -1, 180);
     gtk_box_set_spacing(GTK_BOX(self), 6);
     ktl::pack(GTK_WIDGET(self), {m.page_key_hbox, ktl::grow(ktl::scrolled(m.cmd_view))});
+}
+
+GType tvk_hotkey_list_get_type() {
+    return ktl::widget_type<TvkHotkeyList, tvk_hotkey_list_init>(
+        GTK_TYPE_VBOX, "TvkHotkeyList", [](gpointer klass) { ktl::add_signals(klass, {"signal-remove"}); });
 }
 
 GtkWidget *tvk_hotkey_list_new() {

@@ -21,10 +21,6 @@ struct TvkSignalEdit {
         bool changed;
     } m;
 };
-struct TvkSignalEditClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkSignalEdit, tvk_signal_edit, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -189,12 +185,7 @@ void add_columns(TvkSignalEdit *self) {
 
 } // namespace
 
-static void tvk_signal_edit_class_init(TvkSignalEditClass *klass) {
-    ktl::class_state<TvkSignalEdit>(klass);
-}
-
 static void tvk_signal_edit_init(TvkSignalEdit *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     constexpr GType number = G_TYPE_INT, bits = G_TYPE_UINT, text = G_TYPE_STRING, on = G_TYPE_BOOLEAN;
     m.table.create(
@@ -224,6 +215,10 @@ static void tvk_signal_edit_init(TvkSignalEdit *self) {
         if (self->m.file)
             signal_edit_load_list(self);
     });
+}
+
+GType tvk_signal_edit_get_type() {
+    return ktl::widget_type<TvkSignalEdit, tvk_signal_edit_init>(GTK_TYPE_VBOX, "TvkSignalEdit");
 }
 
 GtkWidget *tvk_signal_edit_new() {

@@ -33,10 +33,6 @@ struct TvkSignalHotkey {
         bool display_all;
     } m;
 };
-struct TvkSignalHotkeyClass {
-    TvkDialogClass parent;
-};
-G_DEFINE_TYPE(TvkSignalHotkey, tvk_signal_hotkey, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -249,15 +245,7 @@ void add_tool_buttons(TvkSignalHotkey *self) {
 
 } // namespace
 
-static void tvk_signal_hotkey_class_init(TvkSignalHotkeyClass *klass) {
-    ktl::class_state<TvkSignalHotkey>(klass);
-    klass->parent.close = [](TvkDialog *dialog) {
-        close_checked(reinterpret_cast<TvkSignalHotkey *>(dialog), TVK_DIALOG_CANCEL);
-    };
-}
-
 static void tvk_signal_hotkey_init(TvkSignalHotkey *self) {
-    ktl::init_state(self);
     self->m.panes.create(&self->parent, 1280);
     add_file_buttons(self);
     add_tool_buttons(self);
@@ -266,6 +254,15 @@ static void tvk_signal_hotkey_init(TvkSignalHotkey *self) {
     });
     ktl::connect(self, "show", self, [self] { follow_sidebar(self); });
     ktl_script_signal_add(self, "signal-ktl-load-user-view", [self] { follow_sidebar(self); });
+}
+
+GType tvk_signal_hotkey_get_type() {
+    return ktl::widget_type<TvkSignalHotkey, tvk_signal_hotkey_init>(
+        TVK_TYPE_DIALOG, "TvkSignalHotkey", [](gpointer klass) {
+            TVK_DIALOG_CLASS(klass)->close = [](TvkDialog *dialog) {
+                close_checked(reinterpret_cast<TvkSignalHotkey *>(dialog), TVK_DIALOG_CANCEL);
+            };
+        });
 }
 
 GtkWidget *tvk_signal_hotkey_new() {

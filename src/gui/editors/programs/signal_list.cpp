@@ -26,10 +26,6 @@ struct TvkSignalList {
         mask_t policy = mask_t(SIGNAL_FLAG_USER) | SIGNAL_FLAG_WORD;
     } m;
 };
-struct TvkSignalListClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkSignalList, tvk_signal_list, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -127,15 +123,7 @@ GtkWidget *app_buttons(TvkSignalList *self) {
 
 } // namespace
 
-static void tvk_signal_list_class_init(TvkSignalListClass *klass) {
-    ktl::class_state<TvkSignalList>(klass);
-    for (const char *name : {"signal-insert", "signal-append"})
-        g_signal_new(name, G_TYPE_FROM_CLASS(klass), GSignalFlags(G_SIGNAL_RUN_LAST | G_SIGNAL_ACTION), 0,
-                     nullptr, nullptr, nullptr, G_TYPE_NONE, 0);
-}
-
 static void tvk_signal_list_init(TvkSignalList *self) {
-    ktl::init_state(self);
     searched_table &table = self->m.table;
     table.create(self, lingo_get_string("common", "Search"),
                  {G_TYPE_INT, G_TYPE_STRING, G_TYPE_UINT, G_TYPE_INT, GDK_TYPE_PIXBUF, G_TYPE_STRING,
@@ -151,6 +139,13 @@ static void tvk_signal_list_init(TvkSignalList *self) {
         return {{lingo_get_string("common", "Insert"), emitting("signal-insert")},
                 {lingo_get_string("common", "Append"), emitting("signal-append")}};
     });
+}
+
+GType tvk_signal_list_get_type() {
+    return ktl::widget_type<TvkSignalList, tvk_signal_list_init>(
+        GTK_TYPE_VBOX, "TvkSignalList", [](gpointer klass) {
+            ktl::add_signals(klass, {"signal-insert", "signal-append"});
+        });
 }
 
 GtkWidget *tvk_signal_list_new() {

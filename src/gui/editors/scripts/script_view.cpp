@@ -34,10 +34,6 @@ struct TvkScriptView {
         bool changed, reorders;
     } m;
 };
-struct TvkScriptViewClass {
-    GtkVBoxClass parent;
-};
-G_DEFINE_TYPE(TvkScriptView, tvk_script_view, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -334,12 +330,7 @@ GtkWidget *button_row(TvkScriptView *self) {
 
 } // namespace
 
-static void tvk_script_view_class_init(TvkScriptViewClass *klass) {
-    ktl::class_state<TvkScriptView>(klass);
-}
-
 static void tvk_script_view_init(TvkScriptView *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.status_line = tvk_status_line_new();
     gtk_box_set_spacing(GTK_BOX(self), 6);
@@ -351,6 +342,10 @@ static void tvk_script_view_init(TvkScriptView *self) {
     ktl::connect(self, "destroy", self, [&m] {
         ktl_env_cfg_set_int(nullptr, paned_setting, gtk_paned_get_position(GTK_PANED(m.paned)));
     });
+}
+
+GType tvk_script_view_get_type() {
+    return ktl::widget_type<TvkScriptView, tvk_script_view_init>(GTK_TYPE_VBOX, "TvkScriptView");
 }
 
 GtkWidget *tvk_script_view_new() {

@@ -16,16 +16,6 @@ struct TvkWiseEdit {
         bool lock = false; // while the boxes follow the number
     } m;
 };
-using TvkWiseEditClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkWiseEdit, tvk_wise_edit, GTK_TYPE_VBOX)
-
-using TvkDateEdit = TvkDialog;
-using TvkDateEditClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkDateEdit, tvk_date_edit, TVK_TYPE_DIALOG)
-
-using TvkExternalEdit = TvkDialog;
-using TvkExternalEditClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkExternalEdit, tvk_external_edit, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -86,12 +76,7 @@ void take_number(TvkWiseEdit *self) {
 
 } // namespace
 
-static void tvk_wise_edit_class_init(TvkWiseEditClass *klass) {
-    ktl::class_state<TvkWiseEdit>(klass);
-}
-
 static void tvk_wise_edit_init(TvkWiseEdit *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.wise_entry = GTK_ENTRY(g_object_new(GTK_TYPE_ENTRY, "name", "mask", nullptr));
     m.rows = ktl::column({}, 0);
@@ -100,6 +85,10 @@ static void tvk_wise_edit_init(TvkWiseEdit *self) {
     for (int bit = 0; const char *name : wise_names)
         tvk_wise_edit_add(GTK_WIDGET(self), name, 1U << bit++);
     tvk_box_add_button(GTK_WIDGET(self), "Refresh", nullptr, [self] { show_mask(self); });
+}
+
+GType tvk_wise_edit_get_type() {
+    return ktl::widget_type<TvkWiseEdit, tvk_wise_edit_init>(GTK_TYPE_VBOX, "TvkWiseEdit");
 }
 
 GtkWidget *tvk_wise_edit_new() {
@@ -114,9 +103,7 @@ void tvk_wise_edit_add(GtkWidget *editor, cstr wise, index_wise_t mask) {
     ktl::pack(self->m.rows, {check});
 }
 
-static void tvk_date_edit_class_init(TvkDateEditClass *) {}
-
-static void tvk_date_edit_init(TvkDateEdit *self) {
+static void tvk_date_edit_init(TvkDialog *self) {
     tvk_dialog_set_title(self, lingo_get_string("date-edit", "Date String Edit"));
     tvk_dialog_add_entry(self, nullptr, lingo_get_string("date-edit", "Function Name"));
     tvk_dialog_add_entry(self, nullptr, lingo_get_string("date-edit", "Help"));
@@ -141,13 +128,15 @@ static void tvk_date_edit_init(TvkDateEdit *self) {
                           [self] { tvk_dialog_cancel(self); });
 }
 
+GType tvk_date_edit_get_type() {
+    return ktl::widget_type<TvkDialog, tvk_date_edit_init>(TVK_TYPE_DIALOG, "TvkDateEdit");
+}
+
 GtkWidget *tvk_date_edit_new() {
     return GTK_WIDGET(g_object_new(tvk_date_edit_get_type(), nullptr));
 }
 
-static void tvk_external_edit_class_init(TvkExternalEditClass *) {}
-
-static void tvk_external_edit_init(TvkExternalEdit *self) {
+static void tvk_external_edit_init(TvkDialog *self) {
     GtkWidget *area =
         ktl::prepare_large_dialog(self, lingo_get_string("external-edit", "External Program Editor"), -1, -1);
     tvk_dialog_add_entry(self, nullptr, lingo_get_string("external-edit", "Name"));
@@ -163,6 +152,10 @@ static void tvk_external_edit_init(TvkExternalEdit *self) {
     tvk_dialog_add_button(self, nullptr, lingo_get_string("external-edit", "_Cancel"),
                           lingo_get_string("external-edit", "Close this window"),
                           [self] { tvk_dialog_quit(self, TVK_DIALOG_CANCEL); });
+}
+
+GType tvk_external_edit_get_type() {
+    return ktl::widget_type<TvkDialog, tvk_external_edit_init>(TVK_TYPE_DIALOG, "TvkExternalEdit");
 }
 
 GtkWidget *tvk_external_edit_new() {

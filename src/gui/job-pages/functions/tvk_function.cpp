@@ -27,8 +27,6 @@ struct TvkFunction {
         ktl::timer order_check;
     } m;
 };
-using TvkFunctionClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkFunction, tvk_function, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -189,13 +187,7 @@ GtkWidget *function_list(TvkFunction *self) {
 
 } // namespace
 
-static void tvk_function_class_init(TvkFunctionClass *klass) {
-    ktl::class_state<TvkFunction>(klass);
-    ktl::add_signals(klass, {"function-index-test"});
-}
-
 static void tvk_function_init(TvkFunction *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *list = function_list(self);
     ktl::list_actions actions(self);
@@ -216,6 +208,12 @@ static void tvk_function_init(TvkFunction *self) {
                        [self] { g_signal_emit_by_name(self, "function-index-test"); });
     update_buttons(self);
     ktl::pack(GTK_WIDGET(self), {ktl::grow(list), actions.buttons});
+}
+
+GType tvk_function_get_type() {
+    return ktl::widget_type<TvkFunction, tvk_function_init>(GTK_TYPE_VBOX, "TvkFunction", [](gpointer klass) {
+        ktl::add_signals(klass, {"function-index-test"});
+    });
 }
 
 GtkWidget *tvk_function_new() {

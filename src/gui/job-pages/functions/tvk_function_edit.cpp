@@ -31,8 +31,6 @@ struct TvkFunctionEdit {
         TvkIndexList *chooser;
     } m;
 };
-using TvkFunctionEditClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkFunctionEdit, tvk_function_edit, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -254,12 +252,8 @@ void build(TvkFunctionEdit *self, const index_list_entry_t &function) {
 
 } // namespace
 
-static void tvk_function_edit_class_init(TvkFunctionEditClass *klass) {
-    ktl::class_state<TvkFunctionEdit>(klass);
-}
-
-static void tvk_function_edit_init(TvkFunctionEdit *self) {
-    ktl::init_state(self);
+GType tvk_function_edit_get_type() {
+    return ktl::widget_type<TvkFunctionEdit>(TVK_TYPE_DIALOG, "TvkFunctionEdit");
 }
 
 void tvk_function_edit_run(GtkWidget *parent, function_edit_t edit) {

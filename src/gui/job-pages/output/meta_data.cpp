@@ -15,8 +15,6 @@ struct TvkMetaDataCombo {
         bool lock = false; // while it is filled
     } m;
 };
-using TvkMetaDataComboClass = GtkHBoxClass;
-G_DEFINE_TYPE(TvkMetaDataCombo, tvk_meta_data_combo, GTK_TYPE_HBOX)
 
 struct TvkMetaDataPdf {
     GtkVBox parent;
@@ -24,8 +22,6 @@ struct TvkMetaDataPdf {
         std::vector<TvkIndexEntry *> entries; // for the rows of `set_rows`
     } m;
 };
-using TvkMetaDataPdfClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkMetaDataPdf, tvk_meta_data_pdf, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -47,12 +43,7 @@ auto &combo_state(GtkWidget *widget) {
 
 } // namespace
 
-static void tvk_meta_data_combo_class_init(TvkMetaDataComboClass *klass) {
-    ktl::class_state<TvkMetaDataCombo>(klass);
-}
-
 static void tvk_meta_data_combo_init(TvkMetaDataCombo *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     m.combo = tvk_dialog_combo_new();
     gtk_widget_set_name(m.combo, "meta-data");
@@ -63,6 +54,10 @@ static void tvk_meta_data_combo_init(TvkMetaDataCombo *self) {
             m.choice.chosen = tvk_dialog_combo_get_string(m.combo).value_or("");
     });
     ktl::pack(GTK_WIDGET(self), {m.combo});
+}
+
+GType tvk_meta_data_combo_get_type() {
+    return ktl::widget_type<TvkMetaDataCombo, tvk_meta_data_combo_init>(GTK_TYPE_HBOX, "TvkMetaDataCombo");
 }
 
 GtkWidget *tvk_meta_data_combo_new(const meta_data_choice_t &choice) {
@@ -89,12 +84,7 @@ meta_data_choice_t tvk_meta_data_combo_get_choice(GtkWidget *combo) {
     return combo_state(combo).choice;
 }
 
-static void tvk_meta_data_pdf_class_init(TvkMetaDataPdfClass *klass) {
-    ktl::class_state<TvkMetaDataPdf>(klass);
-}
-
 static void tvk_meta_data_pdf_init(TvkMetaDataPdf *self) {
-    ktl::init_state(self);
     auto &entries = self->m.entries;
     for (const auto &[label, text] : set_rows) {
         if (entries.size() == first_property)
@@ -104,6 +94,10 @@ static void tvk_meta_data_pdf_init(TvkMetaDataPdf *self) {
         gtk_widget_set_name(GTK_WIDGET(entries.back()), (std::string("set:") + label.text).c_str());
     }
     gtk_entry_set_max_length(GTK_ENTRY(entries.front()), 256);
+}
+
+GType tvk_meta_data_pdf_get_type() {
+    return ktl::widget_type<TvkMetaDataPdf, tvk_meta_data_pdf_init>(GTK_TYPE_VBOX, "TvkMetaDataPdf");
 }
 
 GtkWidget *tvk_meta_data_pdf_new() {

@@ -31,8 +31,6 @@ struct TvkImageFiles {
         std::string dir; // where the options were read or written last
     } m;
 };
-using TvkImageFilesClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkImageFiles, tvk_image_files, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -182,14 +180,15 @@ void show_formats(TvkImageFiles *self, const image_formats_t &formats) {
 
 } // namespace
 
-static void tvk_image_files_class_init(TvkImageFilesClass *klass) {
-    ktl::class_state<TvkImageFiles>(klass);
-    ktl::add_signals(klass, {"image-files-index-test", "image-files-check-error"});
+static void tvk_image_files_init(TvkImageFiles *self) {
+    show_formats(self, tvk_image_files_builtin());
 }
 
-static void tvk_image_files_init(TvkImageFiles *self) {
-    ktl::init_state(self);
-    show_formats(self, tvk_image_files_builtin());
+GType tvk_image_files_get_type() {
+    return ktl::widget_type<TvkImageFiles, tvk_image_files_init>(
+        GTK_TYPE_VBOX, "TvkImageFiles", [](gpointer klass) {
+            ktl::add_signals(klass, {"image-files-index-test", "image-files-check-error"});
+        });
 }
 
 GtkWidget *tvk_image_files_new() {

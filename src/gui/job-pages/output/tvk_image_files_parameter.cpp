@@ -17,8 +17,6 @@ struct TvkImageFilesParameter {
         std::optional<field_values_t> stored;
     } m;
 };
-using TvkImageFilesParameterClass = GtkHBoxClass;
-G_DEFINE_TYPE(TvkImageFilesParameter, tvk_image_files_parameter, GTK_TYPE_HBOX)
 
 namespace {
 
@@ -83,12 +81,8 @@ bool has_all_options(const ktl_script_item_t &box, ktl_cfg_t &cfg) {
 
 } // namespace
 
-static void tvk_image_files_parameter_class_init(TvkImageFilesParameterClass *klass) {
-    ktl::class_state<TvkImageFilesParameter>(klass);
-}
-
-static void tvk_image_files_parameter_init(TvkImageFilesParameter *self) {
-    ktl::init_state(self);
+GType tvk_image_files_parameter_get_type() {
+    return ktl::widget_type<TvkImageFilesParameter>(GTK_TYPE_HBOX, "TvkImageFilesParameter");
 }
 
 GtkWidget *tvk_image_files_parameter_new(const image_files_info_t &format) {

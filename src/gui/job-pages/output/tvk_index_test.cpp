@@ -20,8 +20,6 @@ struct TvkIndexTest {
         ktl::timer report;
     } m;
 };
-using TvkIndexTestClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkIndexTest, tvk_index_test, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -72,12 +70,7 @@ void report_double_name(TvkIndexTest *self) {
 
 } // namespace
 
-static void tvk_index_test_class_init(TvkIndexTestClass *klass) {
-    ktl::class_state<TvkIndexTest>(klass);
-}
-
 static void tvk_index_test_init(TvkIndexTest *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     TvkDialog *dialog = TVK_DIALOG(self);
     GtkWidget *area =
@@ -105,6 +98,10 @@ static void tvk_index_test_init(TvkIndexTest *self) {
     ktl::connect(
         self, "map", self, [self] { report_double_name(self); }, true);
     ktl::connect(self, "destroy", self, [&m] { m.report.stop(); });
+}
+
+GType tvk_index_test_get_type() {
+    return ktl::widget_type<TvkIndexTest, tvk_index_test_init>(TVK_TYPE_DIALOG, "TvkIndexTest");
 }
 
 GtkWidget *tvk_index_test_new() {

@@ -51,8 +51,6 @@ struct TvkTraceLog {
         std::shared_ptr<index_list_t> index_list;
     } m;
 };
-using TvkTraceLogClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkTraceLog, tvk_trace_log, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -106,13 +104,7 @@ int typed_number(GtkSpinButton *spin) {
 
 } // namespace
 
-static void tvk_trace_log_class_init(TvkTraceLogClass *klass) {
-    ktl::class_state<TvkTraceLog>(klass);
-    ktl::add_signals(klass, {"trace-log-index-test", "trace-log-check-error"});
-}
-
 static void tvk_trace_log_init(TvkTraceLog *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *page = GTK_WIDGET(self);
     auto separate = [page] { ktl::pack(page, {gtk_hseparator_new()}); };
@@ -140,6 +132,13 @@ static void tvk_trace_log_init(TvkTraceLog *self) {
     ktl::connect(m.check_enable, "toggled", self, [self] { update_sensitivity(self); });
     ktl::connect(m.spin_entry_schema, "value-changed", self, [self] { update_sensitivity(self); });
     tvk_trace_log_set(self, {});
+}
+
+GType tvk_trace_log_get_type() {
+    return ktl::widget_type<TvkTraceLog, tvk_trace_log_init>(
+        GTK_TYPE_VBOX, "TvkTraceLog", [](gpointer klass) {
+            ktl::add_signals(klass, {"trace-log-index-test", "trace-log-check-error"});
+        });
 }
 
 GtkWidget *tvk_trace_log_new() {

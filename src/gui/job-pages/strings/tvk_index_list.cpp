@@ -19,8 +19,6 @@ struct TvkIndexList {
         std::vector<index_list_entry_t> entries;
     } m;
 };
-using TvkIndexListClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkIndexList, tvk_index_list, GTK_TYPE_VBOX)
 
 struct TvkIndexBrowser {
     TvkDialog parent;
@@ -30,8 +28,6 @@ struct TvkIndexBrowser {
         int declare = 0;
     } m;
 };
-using TvkIndexBrowserClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkIndexBrowser, tvk_index_browser, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -191,14 +187,11 @@ auto &browser_state(GtkWidget *browser) {
 
 } // namespace
 
-static void tvk_index_list_class_init(TvkIndexListClass *klass) {
-    ktl::class_state<TvkIndexList>(klass);
-    for (const auto &action : actions)
-        ktl::add_signals(klass, {action.signal}, true);
-}
-
-static void tvk_index_list_init(TvkIndexList *self) {
-    ktl::init_state(self);
+GType tvk_index_list_get_type() {
+    return ktl::widget_type<TvkIndexList>(GTK_TYPE_VBOX, "TvkIndexList", [](gpointer klass) {
+        for (const auto &action : actions)
+            ktl::add_signals(klass, {action.signal}, GTK_TYPE_WIDGET);
+    });
 }
 
 GtkWidget *tvk_index_list_new(unsigned policy) {
@@ -275,12 +268,7 @@ void tvk_index_list_grab_focus(TvkIndexList *self) {
     gtk_widget_grab_focus(GTK_WIDGET(self->m.view));
 }
 
-static void tvk_index_browser_class_init(TvkIndexBrowserClass *klass) {
-    ktl::class_state<TvkIndexBrowser>(klass);
-}
-
 static void tvk_index_browser_init(TvkIndexBrowser *self) {
-    ktl::init_state(self);
     TvkDialog *dialog = TVK_DIALOG(self);
     GtkWidget *list = tvk_index_list_new(INDEX_LIST_SELECT | INDEX_LIST_CANCEL);
     self->m.index_list = TVK_INDEX_LIST(list);
@@ -295,6 +283,10 @@ static void tvk_index_browser_init(TvkIndexBrowser *self) {
                           lingo_get_string("index-browser", "Select index"), select);
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("index-browser", "_Cancel"),
                           lingo_get_string("index-browser", "Close dialog box"), cancel);
+}
+
+GType tvk_index_browser_get_type() {
+    return ktl::widget_type<TvkIndexBrowser, tvk_index_browser_init>(TVK_TYPE_DIALOG, "TvkIndexBrowser");
 }
 
 GtkWidget *tvk_index_browser_new() {

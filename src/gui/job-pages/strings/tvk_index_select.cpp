@@ -21,8 +21,6 @@ struct TvkIndexSelect {
         bool lock = false; // while the table writes the text
     } m;
 };
-using TvkIndexSelectClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkIndexSelect, tvk_index_select, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -247,12 +245,8 @@ void build(TvkIndexSelect *self, cstr title, unsigned policy) {
 
 } // namespace
 
-static void tvk_index_select_class_init(TvkIndexSelectClass *klass) {
-    ktl::class_state<TvkIndexSelect>(klass);
-}
-
-static void tvk_index_select_init(TvkIndexSelect *self) {
-    ktl::init_state(self);
+GType tvk_index_select_get_type() {
+    return ktl::widget_type<TvkIndexSelect>(TVK_TYPE_DIALOG, "TvkIndexSelect");
 }
 
 void tvk_index_select_edit(GtkWidget *widget, TvkIndexEntry *entry, std::shared_ptr<index_list_t> index_list,

@@ -34,8 +34,6 @@ struct TvkIndex {
         bool changed = false;
     } m;
 };
-using TvkIndexClass = GtkVBoxClass;
-G_DEFINE_TYPE(TvkIndex, tvk_index, GTK_TYPE_VBOX)
 
 namespace {
 
@@ -196,12 +194,7 @@ void remove_selected(TvkIndex *self) {
 
 } // namespace
 
-static void tvk_index_class_init(TvkIndexClass *klass) {
-    ktl::class_state<TvkIndex>(klass);
-}
-
 static void tvk_index_init(TvkIndex *self) {
-    ktl::init_state(self);
     auto &m = self->m;
     GtkWidget *list = m.rows.create(self, std::size(titles), cells_of, [&m] { m.changed = true; });
     for (int column = 0; const lingo_text &title : titles)
@@ -217,6 +210,10 @@ static void tvk_index_init(TvkIndex *self) {
     m.rows.view.on_selection([self] { update_buttons(self); });
     update_buttons(self);
     ktl::pack(GTK_WIDGET(self), {ktl::grow(list), actions.buttons});
+}
+
+GType tvk_index_get_type() {
+    return ktl::widget_type<TvkIndex, tvk_index_init>(GTK_TYPE_VBOX, "TvkIndex");
 }
 
 GtkWidget *tvk_index_new() {

@@ -24,8 +24,6 @@ struct TvkIndexComboEntry {
         std::string last_path;
     } m;
 };
-using TvkIndexComboEntryClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkIndexComboEntry, tvk_index_combo_entry, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -137,12 +135,8 @@ void build(TvkIndexComboEntry *self) {
 
 } // namespace
 
-static void tvk_index_combo_entry_class_init(TvkIndexComboEntryClass *klass) {
-    ktl::class_state<TvkIndexComboEntry>(klass);
-}
-
-static void tvk_index_combo_entry_init(TvkIndexComboEntry *self) {
-    ktl::init_state(self);
+GType tvk_index_combo_entry_get_type() {
+    return ktl::widget_type<TvkIndexComboEntry>(TVK_TYPE_DIALOG, "TvkIndexComboEntry");
 }
 
 std::optional<std::vector<index_combo_entry_t>>

@@ -37,8 +37,6 @@ struct TvkIndexEdit {
         GtkWidget *button_ok, *button_add, *status_line;
     } m;
 };
-using TvkIndexEditClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkIndexEdit, tvk_index_edit, TVK_TYPE_DIALOG)
 
 namespace {
 
@@ -300,12 +298,8 @@ void build(TvkIndexEdit *self) {
 
 } // namespace
 
-static void tvk_index_edit_class_init(TvkIndexEditClass *klass) {
-    ktl::class_state<TvkIndexEdit>(klass);
-}
-
-static void tvk_index_edit_init(TvkIndexEdit *self) {
-    ktl::init_state(self);
+GType tvk_index_edit_get_type() {
+    return ktl::widget_type<TvkIndexEdit>(TVK_TYPE_DIALOG, "TvkIndexEdit");
 }
 
 bool tvk_index_edit_run(GtkWidget *parent, int index_typ, std::shared_ptr<index_list_t> index_list,

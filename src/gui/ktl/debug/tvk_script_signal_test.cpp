@@ -5,10 +5,6 @@
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/toolkit/layout.h"
 
-using TvkScriptSignalTest = TvkDialog;
-using TvkScriptSignalTestClass = TvkDialogClass;
-G_DEFINE_TYPE(TvkScriptSignalTest, tvk_script_signal_test, TVK_TYPE_DIALOG)
-
 namespace {
 
 constexpr std::size_t buttons_a_column = 25;
@@ -61,14 +57,16 @@ GtkWidget *signal_buttons() {
 
 } // namespace
 
-static void tvk_script_signal_test_class_init(TvkScriptSignalTestClass *) {}
-
-static void tvk_script_signal_test_init(TvkScriptSignalTest *self) {
+static void tvk_script_signal_test_init(TvkDialog *self) {
     tvk_dialog_set_title(self, "Script Signal Test");
     gtk_window_set_resizable(GTK_WINDOW(self), TRUE);
     gtk_window_set_default_size(GTK_WINDOW(self), 1000, 640);
     ktl::pack(tvk_dialog_get_user_area(self),
               {ktl::grow(ktl::row({state_choice(), ktl::grow(signal_buttons())}, 12))});
+}
+
+GType tvk_script_signal_test_get_type() {
+    return ktl::widget_type<TvkDialog, tvk_script_signal_test_init>(TVK_TYPE_DIALOG, "TvkScriptSignalTest");
 }
 
 GtkWidget *tvk_script_signal_test_new() {
