@@ -169,6 +169,11 @@ GtkWidget *tvk_dialog_add_link_button(TvkDialog *dialog, GtkWidget *box, cstr na
     return tvk_box_add_link_button(or_button_area(dialog, box), name, uri, tip);
 }
 
+int ktl::typed_number(GtkWidget *spin) {
+    gtk_spin_button_update(GTK_SPIN_BUTTON(spin));
+    return gtk_spin_button_get_value_as_int(GTK_SPIN_BUTTON(spin));
+}
+
 void tvk_dialog_read_file_sel(GtkWidget *entry, cstr path, cstr file, cstr title, bool cut_path) {
     ktl::weak target(entry);
     if (std::optional<std::string> chosen = file_sel_read(entry, title, path, file))

@@ -46,6 +46,11 @@ GtkWidget *tvk_dialog_add_default_button(TvkDialog *dialog, cstr name, cstr tip,
                                          std::function<void()> clicked);
 GtkWidget *tvk_dialog_add_link_button(TvkDialog *dialog, GtkWidget *box, cstr name, cstr uri, cstr tip);
 
+namespace ktl {
+// Of a spin button, also while the operator is still typing in it.
+int typed_number(GtkWidget *spin);
+} // namespace ktl
+
 // Lets the operator choose a file for an entry, which gets its path, or with `cut_path` its name.
 void tvk_dialog_read_file_sel(GtkWidget *entry, cstr path, cstr file, cstr title, bool cut_path);
 // Lets him choose where to save, proposing the entry's text. The result ends in `ext`; the entry gets the

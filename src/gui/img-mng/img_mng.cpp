@@ -494,10 +494,10 @@ bool tvk_img_mng_change_windows(GtkWidget *widget) {
             tvk_box_add_spin_button(tvk_dialog_get_user_area(dialog.get()), label, value, 1, max_views, 0)
                 .field;
         gtk_widget_set_name(field, name);
-        return GTK_SPIN_BUTTON(field);
+        return field;
     };
-    GtkSpinButton *x = spin("views-x", lingo_get_string("img_mng", "Side by side"), self->m.x);
-    GtkSpinButton *y = spin("views-y", lingo_get_string("img_mng", "One below the other"), self->m.y);
+    GtkWidget *x = spin("views-x", lingo_get_string("img_mng", "Side by side"), self->m.x);
+    GtkWidget *y = spin("views-y", lingo_get_string("img_mng", "One below the other"), self->m.y);
     tvk_dialog_add_default_button(dialog.get(), lingo_get_string("common", "_Ok"), nullptr,
                                   [&] { tvk_dialog_quit(dialog.get(), TVK_DIALOG_OK); });
     tvk_dialog_add_button(dialog.get(), nullptr, lingo_get_string("common", "_Cancel"), nullptr,
@@ -505,9 +505,7 @@ bool tvk_img_mng_change_windows(GtkWidget *widget) {
     const bool chosen =
         tvk_dialog_run_with_toplevel(dialog.get(), widget, false) == TVK_DIALOG_OK && !self->m.destroyed;
     if (chosen) {
-        gtk_spin_button_update(x);
-        gtk_spin_button_update(y);
-        set_grid(*self.get(), gtk_spin_button_get_value_as_int(x), gtk_spin_button_get_value_as_int(y));
+        set_grid(*self.get(), ktl::typed_number(x), ktl::typed_number(y));
         store_grid(*self.get());
     }
     gtk_widget_destroy(GTK_WIDGET(dialog.get()));

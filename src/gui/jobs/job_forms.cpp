@@ -90,11 +90,6 @@ GtkWidget *ktl::add_numbering_start(GtkWidget *box) {
     return spin;
 }
 
-int ktl::typed_number(GtkWidget *spin) {
-    gtk_spin_button_update(GTK_SPIN_BUTTON(spin));
-    return gtk_spin_button_get_value_as_int(GTK_SPIN_BUTTON(spin));
-}
-
 int ktl::scoped_dialog::run(GtkWidget *parent) const {
     int response = tvk_dialog_run_with_toplevel(TVK_DIALOG(get()), parent, false);
     gtk_widget_hide(get());

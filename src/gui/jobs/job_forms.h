@@ -33,8 +33,6 @@ GtkWidget *job_index_form_new();
 GtkWidget *page_index_form_new(GtkWidget *window);
 // Adds the row "Numbering start" to a box; the spin button.
 GtkWidget *add_numbering_start(GtkWidget *box);
-// Of a spin button, also while the operator is still typing in it.
-int typed_number(GtkWidget *spin);
 
 // Destroys a dialog when it goes. Until then the dialog's state stays, whatever happens to its window.
 class scoped_dialog {

@@ -6,6 +6,7 @@
 #include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "finalize/ticket.h"
+#include "gui/dialog/dialog_rows.h"
 #include "gui/editors/keys/hotkey_page.h"
 #include "gui/img-mng/img_cmd.h"
 #include "gui/job-pages/variables/tvk_index.h"

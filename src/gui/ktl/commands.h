@@ -35,8 +35,9 @@ bool is_busy(TvkKtl *ktl, std::uint32_t flags);
 // Boxes over the window that wait, and texts in its status line.
 void show_error(TvkKtl *ktl, cstr text);
 void show_info(TvkKtl *ktl, cstr text);
-void show_notice(TvkKtl *ktl, cstr text); // in the line and in a box
-void show_hint(TvkKtl *ktl, cstr text);   // in the line only
+void show_notice(TvkKtl *ktl, cstr text);  // in the line and in a box
+void show_hint(TvkKtl *ktl, cstr text);    // in the line only
+void show_warning(TvkKtl *ktl, cstr text); // there too
 void show_ready(TvkKtl *ktl);
 // Tells of the jobs that have ended and, as long as they are in the queue, of those that have failed or
 // cannot start: whoever asked for one may have been away.

@@ -330,8 +330,7 @@ int tvk_ktl_open_job(TvkKtl *ktl, cstr job_file, int mode) {
         }
         if (!tvk_exists(file)) {
             LogPrint(1, "tvk_ktl_open_job: WARNING job_file does not exist\n");
-            tvk_status_put(ktl->m.status, lingo_get_string("ktl", "The job file does not exist"),
-                           TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+            show_warning(ktl, lingo_get_string("ktl", "The job file does not exist"));
             return 0;
         }
         const int failed = open_job(ktl, *file, mode);

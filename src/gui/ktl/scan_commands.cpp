@@ -184,10 +184,8 @@ bool may_scan(TvkKtl *ktl, std::uint32_t flags) {
     if (is_busy(ktl, flags) || m.job_changing)
         return false;
     if (m.mode != KTL_MODE_SCAN)
-        tvk_status_put(m.status,
-                       m.job_aktive ? lingo_get_string("common", "Can't get scanner settings. viewer modus")
-                                    : lingo_get_string("ktl", "INFO: no job loaded"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
+        show_hint(ktl, m.job_aktive ? lingo_get_string("common", "Can't get scanner settings. viewer modus")
+                                    : lingo_get_string("ktl", "INFO: no job loaded"));
     return m.mode == KTL_MODE_SCAN;
 }
 
@@ -313,26 +311,23 @@ void add_steering_commands(TvkKtl *ktl) {
     connect(ktl, "destroy", ktl, [ktl] { ktl_remote_ctrl_rem_obj_all(ktl); });
 }
 
-// Behind the guard.
+// Behind the guard. Null when it can.
+const char *why_not_to_start(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
+    const auto &m = ktl->m;
+    if (request.batch && !allows_batch(m.scan_cb.rescan)) // a key does not follow the buttons
+        return lingo_get_string("ktl", "No batch scan in rescan mode");
+    if (flags & SIGNAL_TYPED_AHEAD && tvk_img_mng_get_mode(m.img_mng) == IMG_MODE_REPLACE)
+        return lingo_get_string("ktl", "Not scanned: in replace mode, press the key after the scan");
+    if (request.physical && m.scan_cb.rescan && !m.scanner->held_sheet()->is_for_job)
+        return lingo_get_string("ktl",
+                                "Not stored: the last sheet was scanned in the capture pad or the scan tool");
+    return nullptr;
+}
+
 bool prepare_and_start(TvkKtl *ktl, const scan_request &request, std::uint32_t flags) {
-    if (request.batch && !allows_batch(ktl->m.scan_cb.rescan)) { // a key does not follow the buttons
-        tvk_status_put(ktl->m.status, lingo_get_string("ktl", "No batch scan in rescan mode"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
-        return false;
-    }
-    if (flags & SIGNAL_TYPED_AHEAD && tvk_img_mng_get_mode(ktl->m.img_mng) == IMG_MODE_REPLACE) {
-        tvk_status_put(ktl->m.status,
-                       lingo_get_string("ktl", "Not scanned: in replace mode, press the key after the scan"),
-                       TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
-        return false;
-    }
     auto &m = ktl->m;
-    if (request.physical && m.scan_cb.rescan && !m.scanner->held_sheet()->is_for_job) {
-        tvk_status_put(
-            m.status,
-            lingo_get_string("ktl",
-                             "Not stored: the last sheet was scanned in the capture pad or the scan tool"),
-            TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+    if (const char *reason = why_not_to_start(ktl, request, flags)) {
+        show_warning(ktl, reason);
         return false;
     }
     const bool started = (!request.store_mode || push_store_mode(ktl, request.store_mode))

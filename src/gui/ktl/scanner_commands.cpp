@@ -13,6 +13,7 @@
 #include "gui/dialog/scanner_wait.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/scanners/device_finder.h"
+#include "gui/scanners/scanner_device.h"
 #include "gui/scanners/scanner_edit.h"
 #include "gui/scanners/skv_get_par.h"
 #include "gui/script/module.h"
@@ -152,9 +153,7 @@ int shut_scanner_down(TvkKtl *ktl) {
         return 0;
     if (leave_job(ktl) != 0)
         return 1;
-    const auto session = skv_new_req();
-    skv_set_host(session.get(), scanner.host);
-    skv_set_proxy(session.get(), scanner.proxy);
+    const auto session = scanner_session(scanner.host, scanner.proxy);
     int error = 0;
     wait_for_scanner(GTK_WIDGET(ktl), *session, [&] {
         const int not_opened = skv_open(session.get());
@@ -164,7 +163,7 @@ int shut_scanner_down(TvkKtl *ktl) {
         skv_close(session.get());
     });
     if (error)
-        tvk_status_put(ktl->m.status, status_text(error), TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+        show_warning(ktl, status_text(error));
     return 0;
 }
 

@@ -65,6 +65,10 @@ void show_hint(TvkKtl *ktl, cstr text) {
     tvk_status_put(ktl->m.status, text, TVK_STATUS_DISPLAY | TVK_STATUS_INFO);
 }
 
+void show_warning(TvkKtl *ktl, cstr text) {
+    tvk_status_put(ktl->m.status, text, TVK_STATUS_DISPLAY | TVK_STATUS_WARNING);
+}
+
 void show_ready(TvkKtl *ktl) {
     tvk_status_put(ktl->m.status, lingo_get_string("scan_status", "Ready"),
                    TVK_STATUS_DISPLAY | TVK_STATUS_IDLE);
@@ -256,11 +260,7 @@ static void tvk_ktl_init(TvkKtl *self) {
     add_job_window_commands(self);
     add_program_commands(self);
     ktl::register_user_commands(
-        GTK_WIDGET(self),
-        [self] {
-            global_prop.ktl_exit_quick = 1;
-            tvk_ktl_exit(self);
-        },
+        GTK_WIDGET(self), [self] { tvk_ktl_exit(self); },
         [self](std::function<void()> step) { after_job_commands(self, std::move(step)); });
     update_bars(self);
 }

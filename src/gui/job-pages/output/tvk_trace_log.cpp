@@ -97,11 +97,6 @@ GtkSpinButton *add_interval(TvkTraceLog *self, const char *name, cstr label, int
     return GTK_SPIN_BUTTON(row.field);
 }
 
-int typed_number(GtkSpinButton *spin) {
-    gtk_spin_button_update(spin);
-    return gtk_spin_button_get_value_as_int(spin);
-}
-
 } // namespace
 
 static void tvk_trace_log_init(TvkTraceLog *self) {
@@ -165,8 +160,8 @@ void tvk_trace_log_set(TvkTraceLog *page, const trace_log_t &trace_log) {
 trace_log_t tvk_trace_log_get(TvkTraceLog *page) {
     auto &m = page->m;
     trace_log_t trace_log{.on = bool(gtk_toggle_button_get_active(m.check_enable)),
-                          .schema = typed_number(m.spin_schema),
-                          .entry_schema = typed_number(m.spin_entry_schema)};
+                          .schema = ktl::typed_number(GTK_WIDGET(m.spin_schema)),
+                          .entry_schema = ktl::typed_number(GTK_WIDGET(m.spin_entry_schema))};
     for (const trace_string &string : strings)
         trace_log.*string.text = row_of(page, string).field.get();
     return trace_log;

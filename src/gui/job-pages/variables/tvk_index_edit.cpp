@@ -140,10 +140,8 @@ index_variable_t entered_variable(TvkIndexEdit *self) {
     variable.default_value = text_of(m.entry_default);
     variable.help = text_of(m.entry_help);
     for (const number_field_t &number : m.numbers)
-        if (number.settings == index_element(variable.element).settings) {
-            gtk_spin_button_update(GTK_SPIN_BUTTON(number.row.field));
-            variable.*number.value = gtk_spin_button_get_value_as_int(GTK_SPIN_BUTTON(number.row.field));
-        }
+        if (number.settings == index_element(variable.element).settings)
+            variable.*number.value = ktl::typed_number(number.row.field);
     return variable;
 }
 
