@@ -6,6 +6,7 @@
 #include "base/text/min_lex.h"
 #include "cfg/ktl_cfg.h"
 #include "image/png_reader.h"
+#include "image/tiff_rows.h"
 #include "image/tvk_bmp.h"
 #include "image/tvk_img_check.h"
 #include "img-list/page_info.h"
@@ -23,46 +24,100 @@ constexpr const char *literal_names = "filename:literal=true";
 // Means nothing to ImageMagick, which does the work where the file is not copied.
 constexpr const char *stored_so = "ktl:is-stored-so=true";
 
-tiff_ptr open_tiff(cstr image) {
-    return tiff_ptr(tvk_read_img_format(image) == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
-}
-
-int field_of(const tiff_ptr &tiff, std::uint32_t tag) {
-    std::uint16_t value = 0;
-    TIFFGetFieldDefaulted(tiff.get(), tag, &value);
-    return value;
-}
-
-// How a page lies in its TIFF file; zeros for others.
+// How a page lies in its file.
 struct stored_page {
+    int pixel_bits = 0; // of TIFF, BMP and PNG files
+    // How to make it into one that the OCR program takes as it is shown; none for most. That finds no page in
+    // TIFF files of tiles, of separate colours or of other samples than plain ones of 8 bits, nor in BMP
+    // files that are not plain, and makes a small palette grey.
+    std::optional<std::string> ocr_options;
+    // Of TIFF files only
     int bits = 0, samples = 0, photometric = 0, compression = 0;
     bool names_primaries = false; // else ImageMagick would name those of sRGB
+    page_dpi_t uneven_dpi;        // if it differs across and down
 
-    explicit stored_page(cstr image) {
-        if (const tiff_ptr tiff = open_tiff(image)) {
-            bits = field_of(tiff, TIFFTAG_BITSPERSAMPLE);
-            samples = field_of(tiff, TIFFTAG_SAMPLESPERPIXEL);
-            photometric = field_of(tiff, TIFFTAG_PHOTOMETRIC);
-            compression = field_of(tiff, TIFFTAG_COMPRESSION);
-            const float *primaries = nullptr;
-            names_primaries =
-                TIFFGetField(tiff.get(), TIFFTAG_PRIMARYCHROMATICITIES, &primaries) && primaries[0] > 0;
-        }
-    }
+    explicit stored_page(cstr image);
     bool has_one_bit() const { return bits * samples == 1; }
     // Without a palette, which may hold any two colours.
     bool is_lineart() const { return has_one_bit() && photometric <= PHOTOMETRIC_MINISBLACK; }
     bool is_grey() const { return samples == 1 && bits == 8 && photometric == PHOTOMETRIC_MINISBLACK; }
 };
 
-std::string tiff_options(const std::string &compression, const std::string &mode, std::string colour,
-                         cstr image) {
+constexpr const char *plain_samples = "-background white -alpha remove -alpha off -depth 8";
+constexpr const char *plain_colours = "-background white -alpha remove -alpha off -depth 8 -type TrueColor";
+
+stored_page::stored_page(cstr image) {
+    const int format = tvk_read_img_format(image);
+    if (format == IMG_TYPE_BMP) {
+        const auto bmp = tvk_bmp_open_file(image, BMP_READ);
+        struct stat status {};
+        if (!bmp || tvk_stat(image, status) != 0)
+            return;
+        pixel_bits = bmp->bmih.biBitCount;
+        // Behind the pixels some programs write a profile, or fill the file up.
+        const bool ends_with_pixels =
+            status.st_size == bmp->bmfh.bfOffBits + bmp->linesize * bmp->bmih.biHeight;
+        if (pixel_bits == 4 || pixel_bits == 16 || bmp->bmih.biCompression || !ends_with_pixels)
+            ocr_options = plain_colours;
+    } else if (format == IMG_TYPE_PNG) {
+        const unique_file file(tvk_fopen(image, "rb"));
+        if (!file)
+            return;
+        const png_reader png(file.get());
+        pixel_bits = png.file_bits * png.channels;
+        if (!png.palette.empty() && png.file_bits < 8 && png.bits == 8)
+            ocr_options = plain_colours;
+    }
+    const tiff_ptr tiff(format == IMG_TYPE_TIFF ? tvk_TIFFOpen(image, "rm") : nullptr);
+    if (!tiff)
+        return;
+    auto field = [&](std::uint32_t tag) { return int(tiff_value<std::uint16_t>(tiff.get(), tag)); };
+    bits = field(TIFFTAG_BITSPERSAMPLE);
+    samples = field(TIFFTAG_SAMPLESPERPIXEL);
+    pixel_bits = bits * samples;
+    photometric = field(TIFFTAG_PHOTOMETRIC);
+    compression = field(TIFFTAG_COMPRESSION);
+    const float *primaries = nullptr;
+    names_primaries = TIFFGetField(tiff.get(), TIFFTAG_PRIMARYCHROMATICITIES, &primaries) && primaries[0] > 0;
+    std::uint16_t extra = 0, *kinds = nullptr;
+    TIFFGetField(tiff.get(), TIFFTAG_EXTRASAMPLES, &extra, &kinds);
+    if (bits < 8 && (photometric == PHOTOMETRIC_PALETTE || samples > 1))
+        ocr_options = plain_colours;
+    else if (bits > 8 || extra || compression == COMPRESSION_WEBP)
+        ocr_options = plain_samples;
+    else if (TIFFIsTiled(tiff.get()) || field(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE)
+        ocr_options = "";
+    const auto x = tiff_value<float>(tiff.get(), TIFFTAG_XRESOLUTION),
+               y = tiff_value<float>(tiff.get(), TIFFTAG_YRESOLUTION);
+    const double inch = field(TIFFTAG_RESOLUTIONUNIT) == RESUNIT_CENTIMETER ? 2.54 : 1;
+    if (x >= 2 && y >= 2 && x != y)
+        uneven_dpi = {int(std::lround(x * inch)), int(std::lround(y * inch))};
+}
+
+std::string conversion_options(const std::string &extension, cstr settings, cstr image, cstr scan) {
+    min_lex_msg_t fields = min_lex_split_msg(settings, '+', ':');
+    const std::string compression = min_lex_split_msg_get_str(
+                          fields, extension == "pdf" ? "pdf_compr" : "tiff_compr", "none"),
+                      mode = min_lex_split_msg_get_str(fields, "colormode", "truecolor");
+    // Some scanners ignore the mode: a scan with more shades, or colours, stays as it is.
+    const int scanned_bits = stored_page(scan).pixel_bits;
+    const bool wants_lineart = (mode == "photo" || mode == "lineart") && scanned_bits <= 1,
+               wants_grey = mode == "grayscale" && scanned_bits <= 16;
+    std::string colour = wants_lineart ? "-monochrome -depth 1 "
+                         : wants_grey  ? "-colorspace gray -depth 8 "
+                                       : "";
+    if (extension == "bmp")
+        return "-format bmp -compress none " + colour;
+    if (extension == "png" && wants_lineart && mode == "lineart")
+        return "-format png -monochrome " + colour;
+    if (extension != "tif" && extension != "pdf")
+        return "";
+
     if (compression == "jpeg")
         return " -format tiff -compress jpeg   -colorspace sRGB  " + colour;
     const stored_page stored(image);
-    const bool wants_lineart = mode == "photo" || mode == "lineart";
     // ImageMagick would look for the two best colours, which takes many times as long as all the rest.
-    if (wants_lineart ? stored.is_lineart() : mode == "grayscale" && stored.is_grey())
+    if (wants_lineart ? stored.is_lineart() : wants_grey && stored.is_grey())
         colour = "";
     if (compression == "lzw" || compression == "deflate")
         return format(" -format tiff -compress %s %s -define tiff:predictor=1",
@@ -79,109 +134,6 @@ std::string tiff_options(const std::string &compression, const std::string &mode
            + (is_stored_so ? format("-define %s", stored_so) : "");
 }
 
-// Whether a scan has more shades, or colours, than the settings asked for. Some scanners ignore them.
-bool exceeds(cstr scan, const std::string &mode) {
-    int bits = 0; // of a pixel
-    switch (tvk_read_img_format(scan)) {
-    case IMG_TYPE_TIFF: {
-        const stored_page page(scan);
-        bits = page.bits * page.samples;
-        break;
-    }
-    case IMG_TYPE_BMP:
-        if (const auto bmp = tvk_bmp_open_file(scan, BMP_READ))
-            bits = bmp->bmih.biBitCount;
-        break;
-    case IMG_TYPE_PNG:
-        if (const unique_file file(tvk_fopen(scan, "rb")); file) {
-            const png_reader png(file.get());
-            bits = png.file_bits * png.channels;
-        }
-        break;
-    }
-    return mode == "photo" || mode == "lineart" ? bits > 1 : mode == "grayscale" && bits > 16;
-}
-
-std::string conversion_options(const std::string &extension, cstr settings, cstr image, cstr scan) {
-    min_lex_msg_t fields = min_lex_split_msg(settings, '+', ':');
-    std::string compression =
-        min_lex_split_msg_get_str(fields, extension == "pdf" ? "pdf_compr" : "tiff_compr", "none");
-    std::string mode = min_lex_split_msg_get_str(fields, "colormode", "truecolor");
-    if (exceeds(scan, mode))
-        mode = "truecolor"; // stays as it is
-    const char *colour = mode == "photo" || mode == "lineart" ? "-monochrome -depth 1 "
-                         : mode == "grayscale"                ? "-colorspace gray -depth 8 "
-                                                              : "";
-    if (extension == "bmp")
-        return format("-format bmp -compress none %s", colour);
-    if (extension == "png" && mode == "lineart")
-        return format("-format png -monochrome %s", colour);
-    return extension == "tif" || extension == "pdf" ? tiff_options(compression, mode, colour, image) : "";
-}
-
-// How to make an image into one that the OCR program takes as it is shown; none for most. It finds no page in
-// TIFF files of tiles, of separate colours or of other samples than plain ones of 8 bits, nor in BMP files
-// that are not plain, and makes a small palette grey.
-std::optional<std::string> ocr_options(cstr image) {
-    const std::string plain = "-background white -alpha remove -alpha off -depth 8",
-                      colour = plain + " -type TrueColor";
-    const int format = tvk_read_img_format(image);
-    if (format == IMG_TYPE_BMP) {
-        const auto bmp = tvk_bmp_open_file(image, BMP_READ);
-        struct stat status {};
-        if (!bmp || tvk_stat(image, status) != 0)
-            return std::nullopt;
-        const int bits = bmp->bmih.biBitCount;
-        // Behind the pixels some programs write a profile, or fill the file up.
-        const bool ends_with_pixels =
-            status.st_size == bmp->bmfh.bfOffBits + bmp->linesize * bmp->bmih.biHeight;
-        return bits == 4 || bits == 16 || bmp->bmih.biCompression || !ends_with_pixels ? std::optional(colour)
-                                                                                       : std::nullopt;
-    }
-    if (format == IMG_TYPE_PNG) {
-        const unique_file file(tvk_fopen(image, "rb"));
-        if (!file)
-            return std::nullopt;
-        const png_reader png(file.get());
-        return !png.palette.empty() && png.file_bits < 8 && png.bits == 8 ? std::optional(colour)
-                                                                          : std::nullopt;
-    }
-    const tiff_ptr tiff = open_tiff(image);
-    if (!tiff)
-        return std::nullopt;
-    auto field = [&](std::uint32_t tag) { return field_of(tiff, tag); };
-    std::uint16_t extra = 0, *kinds = nullptr;
-    TIFFGetField(tiff.get(), TIFFTAG_EXTRASAMPLES, &extra, &kinds);
-    if (field(TIFFTAG_BITSPERSAMPLE) < 8
-        && (field(TIFFTAG_PHOTOMETRIC) == PHOTOMETRIC_PALETTE || field(TIFFTAG_SAMPLESPERPIXEL) > 1))
-        return colour;
-    if (field(TIFFTAG_BITSPERSAMPLE) > 8 || extra || field(TIFFTAG_COMPRESSION) == COMPRESSION_WEBP)
-        return plain;
-    if (TIFFIsTiled(tiff.get()) || field(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE)
-        return "";
-    return std::nullopt;
-}
-
-constexpr int usual_dpi = 300;
-
-// At which the OCR program still takes a page of so many inches.
-double most_ocr_dpi(double width, double height, bool is_colour) {
-    constexpr double longest_side = 32767, most_colour_pixels = 1 << 29;
-    const double by_side = longest_side / std::max(width, height);
-    return is_colour ? std::min(by_side, std::sqrt((most_colour_pixels - 1) / (width * height))) : by_side;
-}
-
-// As its info file says or, since older imports noted one value for both axes, a TIFF file itself.
-page_dpi_t dpi_of_page(cstr image, cstr info) {
-    const tiff_ptr tiff = open_tiff(image);
-    float x = 0, y = 0;
-    if (!tiff || !TIFFGetField(tiff.get(), TIFFTAG_XRESOLUTION, &x)
-        || !TIFFGetField(tiff.get(), TIFFTAG_YRESOLUTION, &y) || x < 2 || y < 2 || x == y)
-        return page_info_get_dpi(info);
-    const double inch = field_of(tiff, TIFFTAG_RESOLUTIONUNIT) == RESUNIT_CENTIMETER ? 2.54 : 1;
-    return {int(std::lround(x * inch)), int(std::lround(y * inch))};
-}
-
 } // namespace
 
 rescan_recovery_t rescan_recovery(cstr info_file, cstr image, cstr scan) {
@@ -193,32 +145,37 @@ rescan_recovery_t rescan_recovery(cstr info_file, cstr image, cstr scan) {
         settings = ktl_cfg_id_get_str(&info->item, "settings", "");
     }
     // It comes from the scanner and goes into command lines.
-    const bool is_told = !extension.empty() && std::ranges::all_of(extension, [](char c) {
-        return is_letter(c) || is_digit(c);
-    });
+    auto is_plain = [](char c) { return is_letter(c) || is_digit(c); };
+    if (extension.empty() || !std::ranges::all_of(extension, is_plain))
+        extension = settings = "";
     // Without the options of its format, the coding in which a changed page is stored would go on.
-    const std::string format = is_told ? extension : tvk_get_img_ext(tvk_read_img_format(image));
-    return {is_told ? extension : "", std::string("-define ") + literal_names + ' '
-                                          + conversion_options(format, is_told ? settings : "", image, scan)};
+    const std::string format = extension.empty() ? tvk_get_img_ext(tvk_read_img_format(image)) : extension;
+    return {extension, std::string("-define ") + literal_names + ' '
+                           + conversion_options(format, settings, image, scan)};
 }
 
 std::optional<ocr_conversion_t> ocr_conversion(cstr image, cstr info_file) {
-    const std::optional<std::string> options = ocr_options(image);
-    const page_dpi_t dpi = dpi_of_page(image, info_file);
+    const stored_page page(image);
+    // Older imports noted one value for both axes.
+    page_dpi_t dpi = page.uneven_dpi.x ? page.uneven_dpi : page_info_get_dpi(info_file);
+    if (dpi.x <= 0 || dpi.y <= 0)
+        dpi = {300, 300};
     int width = 0, height = 0;
-    const bool is_known = dpi.x > 0 && dpi.y > 0;
-    const int across = is_known ? dpi.x : usual_dpi, down = is_known ? dpi.y : usual_dpi;
     const bool has_size = tvk_img_check_get_wh(image, width, height);
-    const int finer = std::max(across, down);
-    const double most =
-        most_ocr_dpi(double(width) / across, double(height) / down, stored_page(image).samples != 1);
-    if (!has_size || (across == down && finer <= most))
-        return options ? std::optional(ocr_conversion_t{*options}) : std::nullopt;
+    const int finer = std::max(dpi.x, dpi.y);
+    // At which the OCR program still takes the page.
+    constexpr double longest_side = 32767, most_colour_pixels = 1 << 29;
+    const double across = double(width) / dpi.x, down = double(height) / dpi.y; // in inches
+    double most = longest_side / std::max(across, down);
+    if (page.samples != 1)
+        most = std::min(most, std::sqrt((most_colour_pixels - 1) / (across * down)));
+    if (!has_size || (dpi.is_square() && finer <= most))
+        return page.ocr_options ? std::optional(ocr_conversion_t{*page.ocr_options}) : std::nullopt;
     const int dots = finer <= most ? finer : std::max(int(most), 1);
     auto scaled = [dots](int side, int own) { return std::max(int(std::int64_t(side) * dots / own), 1); };
     return ocr_conversion_t{format("%s -%s %dx%d! -units PixelsPerInch -density %d",
-                                   options.value_or("").c_str(), finer <= most ? "sample" : "scale",
-                                   scaled(width, across), scaled(height, down), dots),
+                                   page.ocr_options.value_or("").c_str(), finer <= most ? "sample" : "scale",
+                                   scaled(width, dpi.x), scaled(height, dpi.y), dots),
                             dots, finer > most};
 }
 
