@@ -5,6 +5,7 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/text/lingo.h"
+#include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "finalize/queue_owner.h"
 #include "finalize/worker.h"
@@ -50,12 +51,10 @@ void write_row(ktl_cfg_handle_t list, const finalize_row_t &row) {
     ktl_cfg_id_set_str(group, "capture_path", row.capture_path);
     ktl_cfg_id_set_str(group, "image_path", row.image_path);
     ktl_cfg_id_set_int(group, "Status", row.status == FINALIZE_RUNNING ? FINALIZE_WAIT : row.status);
-    if (row.result)
-        ktl_cfg_id_set_int(group, "result", row.result);
-    if (row.leftovers)
-        ktl_cfg_id_set_int(group, "leftovers", row.leftovers);
-    if (row.uploads)
-        ktl_cfg_id_set_int(group, "uploads", row.uploads);
+    for (auto [key, number] :
+         {std::pair("result", row.result), {"leftovers", row.leftovers}, {"uploads", row.uploads}})
+        if (number)
+            ktl_cfg_id_set_int(group, key, number);
     if (!row.waits_for.empty())
         ktl_cfg_id_set_str(group, "waits_for", row.waits_for);
     if (!row.failed_at.empty())
@@ -111,12 +110,11 @@ std::string finalize_reason(const finalize_row_t &row, const std::string &place)
     return (where.empty() ? "" : where + ": ") + reason_alone(row);
 }
 
-std::vector<finalize_row_t> finalize_troubled(const std::vector<finalize_row_t> &rows) {
-    std::vector<finalize_row_t> found;
-    std::ranges::copy_if(rows, std::back_inserter(found), [](const finalize_row_t &row) {
-        return row.status == FINALIZE_ERROR || !row.waits_for.empty();
+std::vector<finalize_row_t> finalize_troubled(std::vector<finalize_row_t> rows) {
+    std::erase_if(rows, [](const finalize_row_t &row) {
+        return row.status != FINALIZE_ERROR && row.waits_for.empty();
     });
-    return found;
+    return rows;
 }
 
 std::optional<std::vector<finalize_row_t>> finalize_read_job_list() {
@@ -162,19 +160,14 @@ std::vector<finalize_row_t> finalize_watch_job_list() {
 }
 
 bool finalize_write_job_list(const std::vector<finalize_row_t> &rows) {
-    std::string path = job_list_path(), draft = path + "-tmp";
+    const std::string path = job_list_path();
     if (tvk_exists(path) && tvk_copy_file(path, gen_path({KTL_ENV->path_tmp, "job-list-undo"}), COPY_LAZY))
         LogPrint(1, "tvk_finalize_write_jobs: WARNING no undo file\n");
-    // Under another name, since a configuration refuses to replace a damaged file.
-    tvk_unlink(draft);
-    std::shared_ptr<ktl_cfg_t> list = ktl_cfg_new(draft, 0);
-    ktl_cfg_handle_t group = ktl_cfg_get_add_group(&list->item, "JobList");
+    ktl_cfg_t list;
+    ktl_cfg_handle_t group = ktl_cfg_get_add_group(&list.item, "JobList");
     for (const finalize_row_t &row : rows)
         write_row(group, row);
-    if (ktl_cfg_write(list.get()) == 0 && tvk_rename(draft, path) == 0)
-        return true;
-    tvk_unlink(draft);
-    return false;
+    return ktl::replace_cfg_file(list, path) == 0;
 }
 
 std::string finalize_log_path(const finalize_row_t &row) {

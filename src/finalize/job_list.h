@@ -34,7 +34,7 @@ finalize_row_t finalize_row_of(cstr jobid, const finalize_ticket_t &request);
 // that where it has failed, if the queue has gone elsewhere since.
 std::string finalize_reason(const finalize_row_t &row, const std::string &place = "");
 // Those that have failed or cannot start, until somebody removes or repeats them.
-std::vector<finalize_row_t> finalize_troubled(const std::vector<finalize_row_t> &rows);
+std::vector<finalize_row_t> finalize_troubled(std::vector<finalize_row_t> rows);
 // What he has to know of one that has ended well; empty as a rule.
 std::string finalize_remark(const finalize_row_t &row);
 

@@ -6,6 +6,7 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
+#include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "common/modes.h"
 #include "finalize/command_file.h"
@@ -31,22 +32,9 @@ constexpr struct {
     {".finalize-deleted", FINALIZE_DELETED},   {".finalize-deleted2", 0},
 };
 
-std::string base_path(cstr jobid) {
-    return KTL_ENV->path_finalize_jobs + '/' + jobid.c_str();
-}
-
-int status_by_markers(const std::string &base) {
-    for (auto [extension, status] : markers)
-        if (tvk_exists(base + extension))
-            return status;
-    return 0;
-}
-
 bool write_ticket(const std::string &path, const finalize_ticket_t &request) {
-    std::shared_ptr<ktl_cfg_t> cfg = ktl_cfg_new(path, 0);
-    if (cfg->error)
-        return false;
-    ktl_cfg_handle_t group = ktl_cfg_get_add_group(&cfg->item, "FinalizeJob");
+    ktl_cfg_t cfg;
+    ktl_cfg_handle_t group = ktl_cfg_get_add_group(&cfg.item, "FinalizeJob");
     ktl_cfg_id_set_str(group, "JobId", request.jobid);
     ktl_cfg_id_set_str(group, "JobCapturePath", request.capture_path);
     ktl_cfg_id_set_str(group, "KtlJobFile", request.ktl_job_file);
@@ -68,13 +56,13 @@ bool write_ticket(const std::string &path, const finalize_ticket_t &request) {
         ktl_cfg_id_set_int64(group, "ShownTextMoment", shown.texts_moment);
         ktl_cfg_id_set_int64(group, "ShownTraceMoment", shown.trace_moment);
     }
-    return ktl_cfg_write(cfg.get()) == 0;
+    return ktl::replace_cfg_file(cfg, path) == 0;
 }
 
 } // namespace
 
 std::string finalize_marker_path(cstr jobid, finalize_marker marker) {
-    return base_path(jobid) + markers[int(marker)].extension;
+    return KTL_ENV->path_finalize_jobs + '/' + jobid.c_str() + markers[int(marker)].extension;
 }
 
 bool finalize_marker_exists(cstr jobid, finalize_marker marker) {
@@ -124,18 +112,21 @@ void finalize_mark_modified(cstr jobid) {
 }
 
 int finalize_get_status(cstr jobid) {
-    return jobid.empty() ? 0 : status_by_markers(base_path(jobid));
+    return jobid.empty() ? 0 : finalize_file_get_status(finalize_marker_path(jobid, ticket));
 }
 
 int finalize_file_get_status(cstr finalize_file) {
     std::string base = finalize_file.str();
-    auto own = std::ranges::find_if(markers, [&](auto marker) { return base.ends_with(marker.extension); });
-    return status_by_markers(own == std::end(markers) ? base : base.substr(0, base.rfind('.')));
+    if (std::ranges::any_of(markers, [&](auto marker) { return base.ends_with(marker.extension); }))
+        base.erase(base.rfind('.'));
+    for (auto [extension, status] : markers)
+        if (tvk_exists(base + extension))
+            return status;
+    return 0;
 }
 
 std::unordered_map<std::string, int> finalize_all_statuses() {
-    std::vector<std::string> names =
-        dir_list(KTL_ENV->path_finalize_jobs).value_or(std::vector<std::string>());
+    const auto names = dir_list(KTL_ENV->path_finalize_jobs).value_or(std::vector<std::string>());
     std::unordered_map<std::string, int> statuses;
     for (auto [extension, status] : markers)
         for (const std::string &name : names)
@@ -210,11 +201,8 @@ finalize_submitted finalize_submit(const finalize_ticket_t &request) {
     if (finalize_marker_exists(id, ticket) || finalize_marker_exists(id, job))
         return finalize_submitted::already_queued;
     std::string path = finalize_marker_path(id, ticket), draft = path + "-tmp";
-    tvk_unlink(draft);
-    if (!write_ticket(draft, request)) {
-        tvk_unlink(draft);
+    if (!write_ticket(draft, request))
         return finalize_submitted::not_written;
-    }
     // Before the ticket shows: the queue of another program may start on it at once.
     finalize_marker_remove(id, {ready, error, modified, deleted});
     tvk_unlink(ktl::finalize::command_file_path(request.capture_path));
