@@ -8,8 +8,6 @@
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
 #include "base/process/aside.h"
-#include "base/text/lex_text.h"
-#include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/cfg_keys.h"
 #include "common/ktl_env.h"
@@ -88,6 +86,32 @@ bool delivers_any(cstr capture_path, const file_ids &ids) {
     });
 }
 
+void check_ticket(ktl_cfg_t &marker, const job_log &log) {
+    const std::pair<const char *, int> required[] = {{"FinalizeJob.KtlJobFile", 46},
+                                                     {"FinalizeJob.DeleteJob", 6},
+                                                     {"FinalizeJob.FinalizeUser", 7},
+                                                     {"FinalizeJob.KtlFinalizeUser", 8}};
+    for (auto [key, error] : required)
+        if (!ktl_cfg_search_item(&marker.item, key))
+            log.fail(FINALIZE_ERR_READ_TICKET, "ERROR(%d):  Read finalize job file", error);
+}
+
+// Without what was typed the files would get default names, in a default folder.
+std::shared_ptr<ktl_cfg_t> read_typed(const std::string &file, const job_log &log) {
+    std::shared_ptr<ktl_cfg_t> values = ktl_cfg_open_read(file);
+    if (!values || values->error)
+        log.fail(FINALIZE_ERR_TYPED_VALUES, "ERROR: Unable to read what was typed ->%s<-", file.c_str());
+    return values;
+}
+
+// The script prints names as they are into quoted texts, where a backslash begins an escape.
+void check_name(cstr file, const job_log &log) {
+    if (!tvk_path_fits_command(file))
+        log.fail(FINALIZE_ERR_IMAGE_NAME,
+                 "ERROR: A quotation mark, backslash or line end cannot stand in a file name: >%s<",
+                 file.c_str());
+}
+
 class builder {
 public:
     builder(cstr jobid, ktl_cfg_t &marker, const finalize_stop_test_t &stop_test, const stop_flag *interrupt)
@@ -101,11 +125,9 @@ public:
     int build();
 
 private:
-    void check_ticket();
     void build_deletion();
     void build_outputs();
     void load_script();
-    std::shared_ptr<ktl_cfg_t> read_typed(const std::string &file) const;
     void check_pages();
     void write_head();
     void write_ticket();
@@ -117,12 +139,10 @@ private:
     void make_pdf(const std::string &id);
     void write_image(const img_list_page_t &page, int pos);
     std::string text_file_statement(const name_page_t &page);
-    void check_name(cstr file) const;
     void check_names() const;
-    void list_outputs();
+    void list_outputs(removal_list previous);
     void check_outputs() const;
-    template <class F>
-    bool ask_about(const finalize_ticket_t &job, F look);
+    bool ask_about(const finalize_ticket_t &job, std::function<bool()> look);
     void check_built_jobs();
     void mark_replaced_jobs();
     void write_deletion(bool has_list);
@@ -130,8 +150,9 @@ private:
     void install(const std::string &head);
 
     void put(const std::string &text) { std::fputs(text.c_str(), body_.get()); }
+    void put(const char *keyword, std::initializer_list<cstr> texts) { put(statement_line(keyword, texts)); }
     void put_call(const std::string &made, const std::string &command) {
-        put(statement_line("call unicode 0 0", {made, command}));
+        put("call unicode 0 0", {made, command});
     }
     bool run(const char *title, cstr function);
     void run_if_defined(const char *title, cstr function);
@@ -162,7 +183,7 @@ private:
     std::shared_ptr<const file_ids> own_files_;
     std::set<std::string> silent_; // servers of other jobs
     bool has_batch_ = false, has_text_files_ = false, ignore_special_ = false, has_ocr_ = false;
-    int images_left_ = 0, images_processed_ = 0;
+    int images_processed_ = 0;
 };
 
 int builder::build() {
@@ -184,7 +205,7 @@ int builder::build() {
                 body_file = gen_path({run_folder_, "finalize-cmd.job-tmp"});
     int result = FINALIZE_OK;
     try {
-        check_ticket();
+        check_ticket(marker_, log_);
         if (!ticket_.output_complete && is_complete(command_file)) {
             log_.line("finalize job file check OK");
             log_.line("Ready");
@@ -213,16 +234,6 @@ int builder::build() {
     tvk_unlink(body_file);
     log_.line("Exit code %d", result);
     return result;
-}
-
-void builder::check_ticket() {
-    const std::pair<const char *, int> required[] = {{"FinalizeJob.KtlJobFile", 46},
-                                                     {"FinalizeJob.DeleteJob", 6},
-                                                     {"FinalizeJob.FinalizeUser", 7},
-                                                     {"FinalizeJob.KtlFinalizeUser", 8}};
-    for (auto [key, error] : required)
-        if (!ktl_cfg_search_item(&marker_.item, key))
-            log_.fail(FINALIZE_ERR_READ_TICKET, "ERROR(%d):  Read finalize job file", error);
 }
 
 // Also for a job whose deletion was interrupted: it has nothing left to make its outputs from.
@@ -258,11 +269,10 @@ void builder::build_outputs() {
         && (ticket_.delete_job == FINALIZE_THEN_DELETE || !(has_batch_ || trace_ || has_text_files_)))
         log_.fail(FINALIZE_ERR_NO_FORMAT, "ERROR: No output format is switched on");
 
-    put(statement_line("start", {selection_list_name}));
+    put("start", {selection_list_name});
     if (ticket_.del_dst_dir)
         put(statement_line("delete_dst_dir", {image_path_}) + statement_line("create_dir", {image_path_}));
-    if (!selection_.pages.empty())
-        write_pages();
+    write_pages();
     if (script_->lost_data_file) // the tools would go on without the metadata
         log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write the metadata of a page");
     if (script_->msg_count)
@@ -270,21 +280,21 @@ void builder::build_outputs() {
     if (auto add_ons = trace_ ? ktl_cfg_open_read(gen_path({job_files_path_, "add-ons-list"})) : nullptr)
         if (std::string name = ktl_cfg_id_get_str(&add_ons->item, "TestAddOnsList.AddOnDir", "");
             !name.empty())
-            put(statement_line("copy_dir", {gen_path({KTL_ENV->path_add_ons, name}), trace_->folder()}));
+            put("copy_dir", {gen_path({KTL_ENV->path_add_ons, name}), trace_->folder()});
+    const std::string list_path = removal_list_path(capture_);
+    removal_list previous = read_removal_list(capture_);
     check_names();
-    list_outputs();
+    list_outputs(previous);
     check_built_jobs(); // first, since what one has delivered is in the way too
     check_outputs();
     if (ticket_.delete_job == FINALIZE_THEN_DELETE)
         write_deletion(true);
     else
-        put(statement_line("finish", {selection_.list->list}));
+        put("finish", {selection_.list->list});
 
-    if (ticket_.delete_previous && tvk_exists(removal_list_path(capture_))) {
-        if (tvk_access(removal_list_path(capture_), R_OK) != 0)
-            log_.fail(FINALIZE_ERR_OPEN_REMOVAL_LIST, "ERROR((12): Unable to open ->%s<-",
-                      removal_list_path(capture_).c_str());
-        removal_list previous = read_removal_list(capture_);
+    if (ticket_.delete_previous && tvk_exists(list_path)) {
+        if (tvk_access(list_path, R_OK) != 0)
+            log_.fail(FINALIZE_ERR_OPEN_REMOVAL_LIST, "ERROR((12): Unable to open ->%s<-", list_path.c_str());
         for (auto *files : {&previous.files, &previous.leftovers})
             std::erase_if(*files, [](const removal_list::file &file) { // another job's by now
                 return !file.stamp.empty() && !is_as_delivered(file);
@@ -293,15 +303,15 @@ void builder::build_outputs() {
     }
     sync_script_files();
     // First, since a run tells by it what has to be there in the end.
-    if (tvk_copy_mem_to_file(outputs_.statements(), removal_list_path(capture_), 0) != 0)
-        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", removal_list_path(capture_).c_str());
+    if (tvk_copy_mem_to_file(outputs_.statements(), list_path, 0) != 0)
+        log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write ->%s<-", list_path.c_str());
     mark_replaced_jobs();
     install(head_);
 }
 
 bool builder::run(const char *title, cstr function) {
     log_.line("Execute function: %s", title);
-    return script_.has(function) && script_.run(function, 0, int(selection_.pages.size()));
+    return script_.has(function) && script_.run(function, {.images = int(selection_.pages.size())});
 }
 
 // After one that broke off an output would be missing or wrong, and nothing else would tell.
@@ -310,17 +320,9 @@ void builder::run_if_defined(const char *title, cstr function) {
         log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute %s", function.c_str());
 }
 
-// Without what was typed the files would get default names, in a default folder.
-std::shared_ptr<ktl_cfg_t> builder::read_typed(const std::string &file) const {
-    std::shared_ptr<ktl_cfg_t> values = ktl_cfg_open_read(file);
-    if (!values || values->error)
-        log_.fail(FINALIZE_ERR_TYPED_VALUES, "ERROR: Unable to read what was typed ->%s<-", file.c_str());
-    return values;
-}
-
 void builder::load_script() {
     const std::string job_index = gen_path({job_files_path_, "job-index"});
-    if (!ktl_cfg_search_item(&read_typed(job_index)->item, "finalize_path"))
+    if (!ktl_cfg_search_item(&read_typed(job_index, log_)->item, "finalize_path"))
         log_.fail(FINALIZE_ERR_TYPED_VALUES, "ERROR: The values of the job are lost ->%s<-",
                   job_index.c_str());
     // With its password in it, such a file may belong to another account; the PDF would stay unsigned.
@@ -328,7 +330,7 @@ void builder::load_script() {
         if (const std::string file = gen_path({job_files_path_, signer}); tvk_exists(file)) {
             if (tvk_access(file, R_OK) != 0)
                 log_.fail(FINALIZE_ERR_SIGNER, "ERROR: Unable to read ->%s<-", file.c_str());
-            read_typed(file);
+            read_typed(file, log_);
         }
     std::optional<std::string> chosen = ktl_gen_num_script_path(capture_);
     log_.line("%s", chosen ? "use user selected num_script" : "use head num_script");
@@ -363,28 +365,27 @@ void builder::load_script() {
 
 // Before anything else: the run may begin with removing an earlier delivery, which can be the last copy.
 void builder::check_pages() {
-    for (std::size_t i = 0; i < selection_.pages.size(); i++) {
+    for (const auto &[slot, entry] : selection_.pages) {
         script_.check_stop();
-        const img_list_entry_t &entry = selection_.pages[i].entry;
         const std::string id = entry.image.str();
         auto check_image = [&](page_file kind) {
             if (std::string image = page_path(capture_, kind, id); !is_whole_scan(image))
-                log_.fail(FINALIZE_ERR_DAMAGED_IMAGE,
-                          "ERROR: The image of page %d is missing or damaged: >%s<", selection_.numbers[i],
-                          image.c_str());
+                log_.fail(
+                    FINALIZE_ERR_DAMAGED_IMAGE, "ERROR: The image of page %d is missing or damaged: >%s<",
+                    int(std::ranges::find(selection_.book, id) - selection_.book.begin()) + 1, image.c_str());
         };
         if (entry.flag & IMG_FLAG_IMAGE)
             check_image(page_file::image);
         if (uses_special(entry))
             check_image(page_file::special);
         if (std::string values = page_path(capture_, page_file::cmd, id); tvk_exists(values))
-            read_typed(values);
+            read_typed(values, log_);
     }
 }
 
 void builder::write_head() {
     head_ = "finalize_job_file_version 1\nhead {\n" + head_entry("job_name", job_name_)
-            + head_entry("capture_path", capture_) + format("  images %d\n", selection_.images_scanned);
+            + head_entry("capture_path", capture_) + format("  images %d\n", int(selection_.book.size()));
     if (std::optional<int> programs = name_sym_get_int(*script_, "__var_active_finalize_programs__"))
         head_ += format("  active_finalize_programs %d\n", *programs);
 
@@ -473,22 +474,18 @@ void builder::check_destination() {
 // Along the whole book, whichever of its pages are selected. They would be named by stale values when this
 // fails.
 void builder::index_pages() {
-    const std::unique_ptr<file_list_t> book = img_list_open(in_capture("file-list"));
-    bool indexed = book != nullptr;
-    script_.set("images", selection_.images_scanned);
-    if (book) {
-        file_list_set_nth_func(*book, [&](file_list_t &list, file_list_pos_t previous, file_list_pos_t slot) {
-            indexed = indexed && img_mng_file_list_nth_func(list, previous, slot, *script_);
-        });
-        file_list_calc_nth(*book);
+    script_.set("images", int(selection_.book.size()));
+    std::string previous;
+    for (int place = 1; const std::string &id : selection_.book) {
+        if (!page_index_step(*script_, previous, id, place++)) {
+            script_.check_stop();
+            if (script_->error)
+                log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute page index");
+            log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write the page index");
+        }
+        previous = id;
     }
     script_.set("images", int(selection_.pages.size()));
-    if (indexed)
-        return;
-    script_.check_stop();
-    if (script_->error)
-        log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute page index");
-    log_.fail(FINALIZE_ERR_WRITE, "ERROR: Unable to write the page index");
 }
 
 void builder::write_pages() {
@@ -500,14 +497,12 @@ void builder::write_pages() {
     index_pages();
 
     put("multi\n");
-    images_left_ = int(std::ranges::count_if(
-        selection_.pages, [](const img_list_page_t &page) { return page.entry.flag & IMG_FLAG_IMAGE; }));
     for (int pos = 0; const img_list_page_t &page : selection_.pages) {
         write_page(page, pos++);
-        if (stop_test_ && stop_test_(selection_.images_scanned, pos))
+        if (stop_test_ && stop_test_(int(selection_.book.size()), pos))
             log_.fail(FINALIZE_STOPPED, "INFO: Stop pressed");
     }
-    put(statement_line("srcid", {"null"}));
+    put("srcid", {"null"});
     if (trace_)
         trace_->end();
 
@@ -517,7 +512,7 @@ void builder::write_pages() {
     run_if_defined("generate multi page postfixe", "__func_generate_multi_page_postfixe__");
     put("single\n");
     name_multi_page_list_print(body_.get(), script_->multi_page_list);
-    check_name(script_->pdftk_mpage.dst);
+    check_name(script_->pdftk_mpage.dst, log_);
     if (pdftk_mpage_print(script_->pdftk_mpage, body_.get()) != 0)
         log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<",
                   script_->pdftk_mpage.dst.c_str());
@@ -525,7 +520,7 @@ void builder::write_pages() {
 
 void builder::write_page(img_list_page_t page, int pos) {
     img_list_entry_t &entry = page.entry;
-    put(statement_line("srcid", {entry.image.str()}));
+    put("srcid", {entry.image.str()});
     script_->new_msg = 0;
     describe_page(entry);
     if (entry.flag & IMG_FLAG_IMAGE) {
@@ -638,20 +633,18 @@ void builder::write_image(const img_list_page_t &page, int pos) {
                             .version = selection_.list->head.head_version};
     const std::string position = format("position %d\n", images_processed_++);
     put(position);
-    std::string name;
     log_.line("Execute function: generate_finalize_cmds");
-    if (!script_.run("__func_generate_finalize_cmds__", about, &name))
+    if (!script_.run("__func_generate_finalize_cmds__", about, NAME_EXEC_PAGE))
         log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute generate_finalize_cmds");
-    images_left_--;
+    const std::string name = script_.text("image_name");
     if (trace_)
-        trace_->add_page(pos, images_left_ == 0);
+        trace_->add_page(pos, images_processed_ == selection_.scans);
     std::string text_file = has_text_files_ ? text_file_statement(about) : "";
     if (has_batch_) {
         if (!name.empty())
             batch_files_.push_back(gen_path({image_path_, name}));
-        const img_list_head_t &head = selection_.head;
-        std::string call = statement_line(
-            "finalize_batch", {uses_special(entry) ? head.special_dir.str() : head.image_dir.str(), name});
+        const auto &folder = uses_special(entry) ? selection_.head.special_dir : selection_.head.image_dir;
+        std::string call = statement_line("finalize_batch", {folder.str(), name});
         put(call.insert(call.size() - 1, format(" %d", page.slot)));
     }
     put(position + text_file);
@@ -660,7 +653,7 @@ void builder::write_image(const img_list_page_t &page, int pos) {
 // Empty when the page has no text file.
 std::string builder::text_file_statement(const name_page_t &page) {
     log_.line("Execute function: text file");
-    if (!script_.run("__func_text_file__", page))
+    if (!script_.run("__func_text_file__", page, NAME_EXEC_PAGE))
         log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute __func_text_file__");
     std::string name = script_.text("__var_text_file__");
     if (name.empty())
@@ -675,7 +668,7 @@ std::string builder::text_file_statement(const name_page_t &page) {
 
     log_.line("Execute function: text entry");
     std::string text = "Missing text entry in numbering script.";
-    if (script_.run("__func_text_entry__", page))
+    if (script_.run("__func_text_entry__", page, NAME_EXEC_PAGE))
         text = script_.text("__var_text_entry__");
     else if (script_.has("__func_text_entry__"))
         log_.fail(FINALIZE_ERR_EXECUTE, "ERROR(31): Execute __func_text_entry__");
@@ -687,21 +680,13 @@ std::string builder::text_file_statement(const name_page_t &page) {
     return lines.empty() ? "" : statement_line("text_file", {path}) + lines;
 }
 
-// The script prints names as they are into quoted texts, where a backslash begins an escape.
-void builder::check_name(cstr file) const {
-    if (!tvk_path_fits_command(file))
-        log_.fail(FINALIZE_ERR_IMAGE_NAME,
-                  "ERROR: A quotation mark, backslash or line end cannot stand in a file name: >%s<",
-                  file.c_str());
-}
-
 void builder::check_names() const {
     const std::string capture = tvk_real_folder(capture_);
     std::string checked_folder;
     std::unordered_set<std::string> names;
     bool clash = false;
     for (const std::string &file : script_->file_check_list) {
-        check_name(file);
+        check_name(file, log_);
         std::string folder = tvk_split_path(file).value_or(".");
         if (folder != checked_folder && tvk_real_folder(folder).starts_with(capture))
             log_.fail(FINALIZE_ERR_IMAGE_PATH, "ERROR(28): Invalid finalize path >%s<", file.c_str());
@@ -715,11 +700,10 @@ void builder::check_names() const {
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR(42): Doublette found");
 }
 
-void builder::list_outputs() {
-    removal_list last = read_removal_list(capture_);
-    last.files.insert(last.files.end(), last.leftovers.begin(), last.leftovers.end());
+void builder::list_outputs(removal_list previous) {
+    previous.files.insert(previous.files.end(), previous.leftovers.begin(), previous.leftovers.end());
     std::unordered_map<std::string, std::string> stamps;
-    for (const removal_list::file &file : last.files)
+    for (const removal_list::file &file : previous.files)
         stamps.emplace(file.path, file.stamp);
     std::unordered_set<std::string> names;
     for (const auto *files :
@@ -731,7 +715,7 @@ void builder::list_outputs() {
                 outputs_.files.push_back({file, known && !answers_.must_be_new(file) ? known.mapped() : ""});
             }
     outputs_.folders = {image_path_, text_path_};
-    std::ranges::copy_if(last.files, std::back_inserter(outputs_.leftovers),
+    std::ranges::copy_if(previous.files, std::back_inserter(outputs_.leftovers),
                          [&](const removal_list::file &file) { return stamps.contains(file.path); });
 }
 
@@ -751,8 +735,7 @@ void builder::check_outputs() const {
 
 // What `look` finds out about another job, whose servers may not answer: then nothing, and they are not asked
 // again.
-template <class F>
-bool builder::ask_about(const finalize_ticket_t &job, F look) {
+bool builder::ask_about(const finalize_ticket_t &job, std::function<bool()> look) {
     const std::string servers =
         cstr(tvk_split_path(job.capture_path)).str() + '\n' + cstr(tvk_split_path(job.image_path)).str();
     const std::optional<bool> answer = silent_.contains(servers) ? false : ask_aside(std::move(look));
@@ -801,14 +784,14 @@ void builder::write_deletion(bool has_list) {
     if (has_list)
         put("abort_lock\n");
     for (cstr folder : {"previews", "thumbnails", "info", "cmd", "tmp", "script", "images", "special"})
-        put(statement_line("delete_dir", {in_capture(folder)}));
+        put("delete_dir", {in_capture(folder)});
     if (has_list)
-        put(statement_line("finish", {selection_.list->list}));
-    put("move_log_files_tmp\n" + statement_line("delete_dir", {in_capture("log")})
-        + statement_line("delete_dir", {capture_}));
+        put("finish", {selection_.list->list});
+    put("move_log_files_tmp\n");
+    put("delete_dir", {in_capture("log")});
+    put("delete_dir", {capture_});
     for (const char *extension : {"ktl-job", "skv-ktl-job"}) // the second is that of older versions
-        put(statement_line("delete_file",
-                           {tvk_del_cmp_file_ext(ticket_.ktl_job_file, extension) + '.' + extension}));
+        put("delete_file", {tvk_del_cmp_file_ext(ticket_.ktl_job_file, extension) + '.' + extension});
     put(ticket_.delete_job == FINALIZE_ONLY_DELETE ? "deleted\n" : "finalized_deleted\n");
 }
 

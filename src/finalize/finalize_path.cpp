@@ -6,7 +6,6 @@
 #include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/path.h"
-#include "base/text/tvk_text.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
 #include "finalize/job_script.h"
@@ -16,8 +15,8 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <set>
-#include <sstream>
 #include <unistd.h>
 
 namespace {
@@ -51,11 +50,9 @@ std::string mounts_file() {
 // One in each line, with a final "/".
 std::set<std::string> noted_mounts() {
     std::set<std::string> mounts;
-    if (tvk_exists(mounts_file())) {
-        std::istringstream lines(tvk_read_file_to_mem(mounts_file()).value_or(""));
-        for (std::string line; std::getline(lines, line);)
-            mounts.insert(line);
-    }
+    std::ifstream noted(mounts_file());
+    for (std::string line; std::getline(noted, line);)
+        mounts.insert(line);
     return mounts;
 }
 
@@ -108,9 +105,32 @@ bool finalize_holds_all_books(cstr capture_path, cstr folder) {
                                [&](const std::string &path) { return tvk_lies_in(path, folder); });
 }
 
+std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path) {
+    const std::optional<std::string> job_files = ktl_cfg_gen_job_files_path(capture_path);
+    ktl::finalize::job_script script;
+    if (!job_files || !script.load(gen_path({*job_files, "num-script"}), nullptr, capture_path, nullptr))
+        return std::nullopt;
+    finalize_outputs_t outputs{.has_formats = script.has_formats(),
+                               .has_texts = script.number("__var_text_file_on__")
+                                            || script.number("__var_trace_log_on__")};
+    if (script.run("__func_check_options__")) {
+        outputs.needs_ocr = script.number("__var_tesseract_check__");
+        outputs.needs_mpage_ocr = script.number("__var_tesseract_mpage_check__");
+    }
+    if (script.run("__func_image_path__"))
+        outputs.image_path = script.text("image_path");
+    if (script.number("__var_text_file_on__") && script.run("__func_text_path__"))
+        outputs.text_path = script.text("__var_text_path__");
+    if (script.number("__var_trace_log_on__")) {
+        if (script.run("__func_trace_log_full_path__"))
+            outputs.trace_file = script.text("__var_trace_log_full_path__");
+        outputs.trace_path = script.text("__var_trace_log_path__");
+    }
+    return outputs;
+}
+
 std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket) {
-    const finalize_outputs_t outputs =
-        finalize_get_outputs(ticket.capture_path).value_or(finalize_outputs_t());
+    const auto outputs = finalize_get_outputs(ticket.capture_path).value_or(finalize_outputs_t());
     // The builder notes the first, in whose name there may be a date.
     std::vector<std::string> folders{ticket.image_path.empty() ? outputs.image_path.value_or("")
                                                                : ticket.image_path,

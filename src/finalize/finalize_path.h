@@ -19,6 +19,19 @@ std::string finalize_path_above(cstr capture_path, cstr destination);
 // jobs.
 bool finalize_holds_all_books(cstr capture_path, cstr folder);
 
+// What a request has to know before it hands a job over. Folders and files that the job lacks are empty.
+struct finalize_outputs_t {
+    bool has_formats = true;
+    bool has_texts = false; // a trace log, or a text file for each page
+    bool needs_ocr = false, needs_mpage_ocr = false;
+    std::optional<std::string> image_path; // none when the script has no function for it
+    std::string text_path;
+    std::string trace_path, trace_file;
+};
+
+// None when the job has no script that compiles.
+std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path);
+
 // The other jobs that wait, run or are paused, and deliver into this folder or one below it. Their tickets
 // name the destination as `image_path`.
 std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid);

@@ -32,16 +32,15 @@ std::optional<std::set<std::pair<std::string, int>>> images_of(file_list_t &list
 } // namespace
 
 std::unique_ptr<tvk_lock_t> lock_job(cstr capture_path, const job_log &log) {
-    std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture_path);
-    // Who hands a job over lets go of it a moment later.
-    for (int tries = 0; lock->error == LOCK_ERR_LOCKED && tries < 20; tries++) {
+    for (int tries = 0; tries <= 20; tries++) {
+        std::unique_ptr<tvk_lock_t> lock = img_list_lock(capture_path);
+        // Any other failure passes: on a full disk a job has to be deleted all the more.
+        if (lock->error != LOCK_ERR_LOCKED)
+            return lock;
+        // Who hands a job over lets go of it a moment later.
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        lock = img_list_lock(capture_path);
     }
-    // Any other failure passes: on a full disk a job has to be deleted all the more.
-    if (lock->error == LOCK_ERR_LOCKED)
-        log.fail(FINALIZE_ERR_JOB_OPEN, "ERROR: The job is open in another program");
-    return lock;
+    log.fail(FINALIZE_ERR_JOB_OPEN, "ERROR: The job is open in another program");
 }
 
 selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
@@ -64,14 +63,13 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
                      entry.image.str().c_str());
 
     head->flags |= IMG_HEAD_FINALIZING;
-    selection_t selected{
-        .list = img_list_create(path, *head), .head = *head, .images_scanned = int(pages->size())};
+    selection_t selected{.list = img_list_create(path, *head), .head = *head};
     if (!selected.list)
         log.fail(FINALIZE_ERR_OPEN_LIST, "ERROR(15): Unable to open ->%s<-", path.c_str());
     bool by_mark = selection == FINALIZE_MARKED_IMAGES || selection == FINALIZE_MARKED_IMAGES_NORMAL;
     file_list_begin(*selected.list);
-    for (int number = 0; auto [slot, entry] : *pages) {
-        number++;
+    for (auto [slot, entry] : *pages) {
+        selected.book.push_back(entry.image.str());
         bool wanted = by_mark
                           ? entry.uflags & IMG_UFLAG_MARKED
                           : selection != FINALIZE_WITHOUT_PLACEHOLDER || !(entry.flag & IMG_FLAG_PLACEHOLDER);
@@ -82,14 +80,14 @@ selection_t select_pages(cstr capture_path, int selection, const job_log &log) {
         if (by_mark)
             entry.uflags &= ~IMG_UFLAG_MARKED;
         selected.images += wanted;
-        selected.numbers.push_back(number);
         selected.pages.push_back({img_list_add(*selected.list, entry), entry});
         if (selected.pages.back().slot <= 0)
             log.fail(FINALIZE_ERR_APPEND_LIST, "ERROR: Unable to append to ->%s<-", path.c_str());
     }
     if (file_list_commit(*selected.list) != 0)
         log.fail(FINALIZE_ERR_APPEND_LIST, "ERROR: Unable to write ->%s<-", path.c_str());
-    if (std::ranges::none_of(selected.pages, has_image))
+    selected.scans = int(std::ranges::count_if(selected.pages, has_image));
+    if (selected.scans == 0)
         log.fail(FINALIZE_ERR_NO_OUTPUT, "ERROR: The selected pages hold no image");
     return selected;
 }

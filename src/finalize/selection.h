@@ -12,9 +12,9 @@ struct selection_t {
     std::unique_ptr<file_list_t> list; // beside the job's own, and marked as being finalized
     img_list_head_t head;
     std::vector<img_list_page_t> pages;
-    std::vector<int> numbers; // theirs in the job, from 1
-    int images = 0;           // the pages that were asked for
-    int images_scanned = 0;   // all pages of the job
+    int images = 0;                // the pages that were asked for
+    int scans = 0;                 // those that hold an image
+    std::vector<std::string> book; // the ids of all pages of the job
 };
 
 // Keeps other programs out of the job, whose new pages would be left out or deleted. Throws a failure when

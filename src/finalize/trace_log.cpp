@@ -35,12 +35,12 @@ trace_log::trace_log(job_script &script, const job_log &log, int images)
       only_schema_(std::int64_t(pages_per_entry(script)) * entries_per_group(script) > images) {}
 
 void trace_log::name_file(const std::string &image_path) {
-    int images = script_.number("images");
+    const name_page_t first{.images = script_.number("images")};
     log_.line("Execute function: trace path");
-    if (!script_.run("__func_trace_log_path__", 0, images))
+    if (!script_.run("__func_trace_log_path__", first))
         log_.line("WARNING: Create trace log path");
     log_.line("Execute function: trace file");
-    if (!script_.run("__func_trace_log_file__", 0, images))
+    if (!script_.run("__func_trace_log_file__", first))
         log_.fail(FINALIZE_ERR_NO_TRACE_NAME, "ERROR(25): Create trace log filename");
     folder_ = cstr(script_.text("__var_trace_log_path__")).not_empty().value_or(image_path);
     const std::string name =
@@ -54,13 +54,9 @@ void trace_log::name_file(const std::string &image_path) {
     script_->file_check_list.push_back(file_);
 }
 
-std::string trace_log::parts_folder() const {
-    return gen_path({script_.text("capture_path_tmp"), "trace-log"});
-}
-
 std::optional<trace_log::text_piece> trace_log::compute(piece which, int pos) {
     const std::string function = format("__func_trace_log_%s__", piece_names[which]);
-    if (script_.has(function) && script_.run(function, pos, script_.number("images")))
+    if (script_.has(function) && script_.run(function, {.pos = pos, .images = script_.number("images")}))
         return text_piece{script_.text("file_id"),
                           script_.text(format("__var_trace_log_%s__", piece_names[which]))};
     if (which == entry)
@@ -72,7 +68,7 @@ void trace_log::write(piece which, int position, const std::optional<text_piece>
     if (!text)
         return;
     std::string name = format("%s-%02d", text->file_id.c_str(), which);
-    std::string path = gen_path({parts_folder(), name});
+    std::string path = gen_path({parts_folder_, name});
     if (std::string folder = *tvk_split_path(path); folder != made_folder_ && cre_dir(nullptr, folder) == 0)
         made_folder_ = folder;
     if (tvk_write_mem_to_file(path, text->text + '\n', O_WRONLY | O_CREAT | O_TRUNC, 0666) < 0)
@@ -82,8 +78,9 @@ void trace_log::write(piece which, int position, const std::optional<text_piece>
 }
 
 void trace_log::start() {
+    parts_folder_ = gen_path({script_.text("capture_path_tmp"), "trace-log"});
     std::string call = format(R"(call unicode 0 0 "%s" "file-join -src-path \"%s\" -dst-file \"%s\" )",
-                              file_.c_str(), parts_folder().c_str(), file_.c_str());
+                              file_.c_str(), parts_folder_.c_str(), file_.c_str());
     name_multi_page_list_prepend(*script_, list_id, call, 0);
     for (piece which : {prefix, entry_prefix})
         if (only_schema_)
@@ -94,10 +91,9 @@ void trace_log::add_page(int pos, bool is_last_page) {
     if (only_schema_)
         return;
     const int number = script_.number("page_number") - script_.number("numbering_offset");
-    page_pieces page{number, {}};
+    pages_.push_back({number, {}});
     for (piece which : {entry_prefix, entry, entry_postfix})
-        page.pieces[which] = compute(which, pos);
-    pages_.push_back(std::move(page));
+        pages_.back().pieces[which] = compute(which, pos);
     // The page that is numbered first may be a placeholder.
     if ((number == 0 || is_last_page) && !has_prefix_)
         write(prefix, 0, compute(prefix, pos));
@@ -105,8 +101,8 @@ void trace_log::add_page(int pos, bool is_last_page) {
         write(postfix, last_position, compute(postfix, pos));
 }
 
-// A numbering order may leave gaps, so only the order of the numbers tells which pages belong together.
-void trace_log::write_entries() {
+void trace_log::end() {
+    // A numbering order may leave gaps, so only the order of the numbers tells which pages belong together.
     std::ranges::stable_sort(pages_, {}, &page_pieces::number);
     const int pages = pages_per_entry(script_), entries = entries_per_group(script_);
     const int count = int(pages_.size()) / pages;
@@ -118,10 +114,6 @@ void trace_log::write_entries() {
         if (entries && (position == count - 1 || (position + 1) % entries == 0))
             write(entry_postfix, position, pieces.at(entry_postfix));
     }
-}
-
-void trace_log::end() {
-    write_entries();
     for (piece which : {entry_postfix, postfix})
         if (only_schema_)
             write(which, last_position, compute(which, last_position));

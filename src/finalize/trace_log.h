@@ -42,14 +42,11 @@ private:
     // None when the script has no such function, or it fails.
     std::optional<text_piece> compute(piece which, int pos);
     void write(piece which, int position, const std::optional<text_piece> &text);
-    void write_entries();
-    std::string parts_folder() const;
 
     job_script &script_;
     const job_log &log_;
     const bool only_schema_;
-    std::string folder_, file_;
-    std::string made_folder_;
+    std::string folder_, file_, parts_folder_, made_folder_;
     bool has_prefix_ = false;
     std::vector<page_pieces> pages_;
 };
