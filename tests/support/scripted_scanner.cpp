@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 namespace ktl::test {
@@ -179,6 +180,8 @@ void scripted_scanner::answer(connection &client) {
     send_all(fd, std::string_view(reply.bytes).substr(0, reply.cut));
     if (reply.end == scripted_reply::close)
         ::shutdown(fd, SHUT_WR);
+    for (pollfd client{fd, POLLIN, 0}; reply.end == scripted_reply::dawdle && ::poll(&client, 1, 500) == 0;)
+        send_all(fd, " ");
     if (reply.end != scripted_reply::reset)
         wait_until_client_leaves(fd);
 

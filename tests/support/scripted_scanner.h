@@ -22,8 +22,9 @@ struct scripted_reply {
     std::string bytes; // from the status line on
     std::chrono::milliseconds delay{0};
     std::size_t cut = std::string::npos; // send only so many of them
-    // What follows the bytes. With `hold` nothing, until the client or the test ends.
-    enum { close, reset, hold } end = close;
+    // What follows the bytes. With `hold` nothing, until the client or the test ends; with `dawdle` a space
+    // now and then, so that the client's limits for silence do not end its wait.
+    enum { close, reset, hold, dawdle } end = close;
 };
 
 // Replies with status 200. Lines of a text end with CR LF or LF.

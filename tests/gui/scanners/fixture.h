@@ -21,7 +21,7 @@ namespace ktl::test {
 
 using testing::Contains, testing::ElementsAre, testing::HasSubstr, testing::Not;
 
-inline const scripted_reply OK = text_reply("Status: OK\n"), SILENCE = {.end = scripted_reply::hold},
+inline const scripted_reply OK = text_reply("Status: OK\n"), SILENCE = {.end = scripted_reply::dawdle},
                             RESET = {.end = scripted_reply::reset};
 
 inline scripted_reply info_reply(const std::string &lines) {

@@ -231,7 +231,7 @@ void real_click(GtkWidget *widget) {
             gdk_window_get_user_data(at, &below);
         return below
                && (below == widget || gtk_widget_is_ancestor(GTK_WIDGET(below), widget)
-                   || gtk_widget_is_ancestor(widget, GTK_WIDGET(below)));
+                   || (!GTK_IS_BUTTON(widget) && gtk_widget_is_ancestor(widget, GTK_WIDGET(below))));
     }));
     xdotool({"click", "1"});
 }
