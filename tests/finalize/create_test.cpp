@@ -63,7 +63,7 @@ struct Finalize : testing::Test {
     static std::string page_widths(const std::string &pdf) {
         EXPECT_TRUE(is_valid_pdf(pdf));
         return run_tool({"/bin/sh", "-c",
-                         "pdfinfo -l 99 \"$0\" | awk '/^Page .* size/ {printf \"%.0f \", $4}'", pdf})
+                         "pdfinfo -l 99 \"$0\" | LC_ALL=C awk '/^Page .* size/ {printf \"%.0f \", $4}'", pdf})
             .output;
     }
 };

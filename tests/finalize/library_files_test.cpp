@@ -187,8 +187,8 @@ TEST_F(LibraryFiles, TiffFilesKeepTheColourProfile) {
 
 // Of its first page, in points.
 std::string paper_of(const std::string &pdf) {
-    return run_tool(
-               {"/bin/sh", "-c", "pdfinfo \"$0\" | awk '/^Page size/ {printf \"%.0fx%.0f\", $3, $5}'", pdf})
+    return run_tool({"/bin/sh", "-c",
+                     "pdfinfo \"$0\" | LC_ALL=C awk '/^Page size/ {printf \"%.0fx%.0f\", $3, $5}'", pdf})
         .output;
 }
 
