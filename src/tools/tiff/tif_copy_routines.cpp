@@ -3,25 +3,27 @@
 #include "base/core/file_io.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <limits>
-#include <new>
 
 namespace {
 
-using buffer = std::unique_ptr<std::uint8_t[]>;
+struct release {
+    void operator()(std::uint8_t *memory) const { std::free(memory); }
+};
+using buffer = std::unique_ptr<std::uint8_t[], release>;
 
-// Null, with a message, for no size or one that there is no memory for. Memory is touched only when errors
-// are passed over and it may get written as it is: a damaged header that claims a huge image costs none.
+// Null, with a message, for no size or one that there is no memory for. All zero, since decoders leave the
+// spare bits at the end of a row as they are, and one input gives one file. Zeroed by the system where it is
+// large: a damaged header that claims a huge image costs no memory.
 buffer allocate(const tif_copy_t &job, std::uint64_t size,
                 const char *what = "Error, can't allocate memory buffer of size %lu") {
     buffer memory;
     if (size > 0 && size <= static_cast<std::uint64_t>(std::numeric_limits<std::ptrdiff_t>::max()))
-        memory.reset(new (std::nothrow) std::uint8_t[size]);
+        memory.reset(static_cast<std::uint8_t *>(std::calloc(size, 1)));
     if (!memory)
         TIFFError(TIFFFileName(job.in), what, static_cast<unsigned long>(size));
-    else if (job.run.ignore)
-        std::memset(memory.get(), 0, size);
     return memory;
 }
 

@@ -7,6 +7,7 @@
 #include "tools/tiff/foltif.h"
 
 #include <filesystem>
+#include <malloc.h>
 
 using namespace ktl::test;
 
@@ -154,6 +155,21 @@ TEST(foltif, takes_coding_options) {
         EXPECT_EQ(page.compression, test.compression);
         EXPECT_EQ(page.photometric, test.photometric);
         EXPECT_EQ(page.rows_per_strip, test.rows);
+    }
+}
+
+// Its checksum would tell of a change where there is none. Decoders leave the bits behind the last pixel of a
+// row as they were in memory.
+TEST(foltif, makes_one_file_of_one_page) {
+    temp_dir dir;
+    for (const std::vector<std::string> &options : {std::vector<std::string>{"-c", "none"}, {"-t"}}) {
+        write_tiff(dir / "in.tif", {.bits = 1, .compression = 4});
+        for (int filling : {0x55, 0xaa}) { // of new memory
+            ::mallopt(M_PERTURB, filling);
+            EXPECT_EQ(run_foltif(options, dir / "in.tif", dir / std::to_string(filling)).status, 0);
+        }
+        ::mallopt(M_PERTURB, 0);
+        EXPECT_TRUE(read_file(dir / std::to_string(0x55)) == read_file(dir / std::to_string(0xaa)));
     }
 }
 
