@@ -30,11 +30,6 @@ bool keeps_files(const statement_t &statement) {
            || (statement.id == key("call") && statement.call.withext.empty());
 }
 
-// Names the start of a computer, and the sessions in which scripts have left something running since.
-std::string left_running_path(cstr capture_path) {
-    return gen_path({capture_path, "log", "left-running"});
-}
-
 } // namespace
 
 run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t &stop_test,
@@ -43,6 +38,7 @@ run::run(cstr jobid, const finalize_ticket_t &ticket, const finalize_stop_test_t
       ticket_(ticket),
       capture_path_(ticket.capture_path),
       run_folder_(finalize_run_folder(jobid, ticket)),
+      left_running_file_(gen_path({capture_path_, "log", "left-running"})),
       owns_captures_(job_extent_of(jobid, capture_path_) != job_extent::file),
       stop_test_(stop_test),
       interrupt_(interrupt),
@@ -347,7 +343,7 @@ void run::abort_lock() {
 bool run::scripts_run() {
     if (std::erase_if(left_running_, [](int session) { return !is_left_running(session); })
         && left_running_.empty())
-        tvk_unlink(left_running_path(capture_path_));
+        tvk_unlink(left_running_file_);
     return !left_running_.empty();
 }
 
@@ -359,21 +355,24 @@ void run::note_left_running(int session) {
     std::string sessions = boot_id();
     for (int left : left_running_)
         sessions += ' ' + std::to_string(left);
-    if (tvk_copy_mem_to_file(sessions, left_running_path(capture_path_), COPY_LAZY) != 0)
-        log_.line("WARNING: write >%s<", left_running_path(capture_path_).c_str());
+    if (tvk_copy_mem_to_file(sessions, left_running_file_, COPY_LAZY) != 0
+        || !progress_.make_folder(gen_path({capture_path_, "log"}))) // on disk before the page counts as safe
+        log_.line("WARNING: write >%s<", left_running_file_.c_str());
 }
 
 // Those of another computer, or of another start of this one, may have been cut in the midst of an upload,
-// whose page counts as done.
+// whose page counts as done. A run from the beginning uploads it again.
 void run::read_left_running() {
-    std::ifstream noted(left_running_path(capture_path_));
+    std::ifstream noted(left_running_file_);
     std::string boot;
-    if (noted >> boot && boot == boot_id()) {
-        left_running_.assign(std::istream_iterator<int>(noted), {});
-    } else if (!boot.empty() && delivery_.resumes()) {
+    noted >> boot;
+    if (boot == boot_id())
+        return left_running_.assign(std::istream_iterator<int>(noted), {});
+    if (!boot.empty() && delivery_.resumes() && !ticket_.takes_marked_pages()) {
         ticket_.uploads = 1;
         progress_.note({{FINALIZE_KEY_UPLOADS, 1}});
     }
+    tvk_unlink(left_running_file_);
 }
 
 // Looks at the outputs for the last time. Why one may yet fail, or has gone; null when all are safe.

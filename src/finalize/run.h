@@ -82,7 +82,8 @@ private:
     const std::string jobid_;
     finalize_ticket_t ticket_;
     const std::string capture_path_, run_folder_;
-    const bool owns_captures_; // else they are not deleted, whatever a statement says
+    const std::string left_running_file_; // names the start of the computer, and what is in left_running_
+    const bool owns_captures_;            // else they are not deleted, whatever a statement says
     const finalize_stop_test_t &stop_test_;
     const stop_flag *interrupt_;
     const bool collect_errors_;

@@ -284,6 +284,41 @@ TEST_F(Exec, TheCapturesStayWhileAScriptStillRuns) {
     EXPECT_TRUE(fs::exists(book.image_of(1)) && fs::exists(book.image_of(2)));
 }
 
+TEST_F(Exec, AnUploadThatAPowerCutMayHaveCutKeepsTheCaptures) {
+    const struct {
+        const char *what;
+        bool in_this_run;
+        int selection;
+        bool is_in_doubt;
+    } cases[] = {
+        {"in this run", true, FINALIZE_ALL_IMAGES, true},
+        {"in an earlier one, and this uploads all again", false, FINALIZE_ALL_IMAGES, false},
+        {"a part of the book is no reason to delete it", true, FINALIZE_MARKED_IMAGES, false},
+    };
+    for (int number = 0; const auto &[what, in_this_run, selection, is_in_doubt] : cases) {
+        SCOPED_TRACE(what);
+        scanned_job book(root / std::to_string(number++), 3);
+        for (int page : {1, 2, 3})
+            book.change_entry(page, [](img_list_entry_t &entry) { entry.uflags = IMG_UFLAG_MARKED; });
+        write_file(root / "batch", "true");
+        book.definition.finalize_batch = root / "batch";
+        book.use_formats({"image"});
+        const bool deletes = selection == FINALIZE_ALL_IMAGES;
+        book.enqueue(
+            {.selection = selection, .delete_job = deletes ? FINALIZE_THEN_DELETE : FINALIZE_KEEP_JOB});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        auto cut = [&] { write_file(book.in_capture("log/left-running"), "earlier-boot-id 4711"); };
+        if (!in_this_run)
+            cut();
+        ASSERT_EQ(finalize_exec_job_file(book.id, outcome, after(12)), FINALIZE_PAUSED);
+        if (in_this_run)
+            cut();
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome), 0);
+        EXPECT_EQ(fs::exists(book.place.capture_path), is_in_doubt || !deletes);
+        EXPECT_EQ(finalize_read_ticket(book.id, finalize_marker::job)->uploads, is_in_doubt);
+    }
+}
+
 TEST_F(Exec, WhereFilesAreUploadedLaterTheCapturesStay) {
     const share server("", {"-type=rclone"});
     scanned_job book(root / "uploaded", 2);
