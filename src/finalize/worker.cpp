@@ -8,7 +8,7 @@
 
 bool finalize_thread_t::start() {
     try {
-        end_ = ktl::run_aside([self = shared_from_this()] { self->run(); });
+        end_ = ktl::run_aside([self = shared_from_this()]() mutable { std::exchange(self, {})->run(); });
         return true;
     } catch (const std::system_error &) {
         LogPrint(1, "finalize_thread_new: create thread FAILED\n");

@@ -487,7 +487,7 @@ TEST_F(Queue, APauseAfterTheLastStatementComesTooLate) {
     job.write_command_file("");
     std::vector<int> codes;
     std::binary_semaphore has_started(0);
-    const std::shared_ptr<finalize_thread_t> worker = std::make_shared<finalize_thread_t>(job.id, [&] {
+    std::shared_ptr<finalize_thread_t> worker = std::make_shared<finalize_thread_t>(job.id, [&] {
         if (codes.empty())
             has_started.acquire();
         codes.push_back(worker->take_reports().at(0).code);
@@ -498,6 +498,9 @@ TEST_F(Queue, APauseAfterTheLastStatementComesTooLate) {
     has_started.release();
     ASSERT_TRUE(work_until([&] { return !worker->busy(); }));
     EXPECT_THAT(codes, ElementsAre(0, 1, 2, 4, FINALIZE_REPORT_READY, FINALIZE_REPORT_CLEANUP));
+    const std::weak_ptr<finalize_thread_t> left = worker;
+    worker.reset();
+    EXPECT_TRUE(work_until([&] { return left.expired(); })) << "each job would cost memory";
 }
 
 TEST_F(Queue, TheMarkersMendAStaleOrDamagedList) {
