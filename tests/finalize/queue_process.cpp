@@ -118,7 +118,9 @@ queue_process::~queue_process() {
     orders_.reset();
     ::usleep(1000); // as a rule the job hears of it before it goes on
     changes_.reset();
-    ::waitpid(pid_, nullptr, 0);
+    int status = 0;
+    ::waitpid(pid_, &status, 0);
+    EXPECT_EQ(status, 0) << "the queue has crashed at its end";
 }
 
 void queue_process::go_on(char order, int change) {
@@ -132,10 +134,10 @@ void queue_process::go_on(char order, int change) {
 
 bool queue_process::stands_before(int change) {
     const std::string order = "work " + std::to_string(change);
+    if (const bool is_idle = std::exchange(is_idle_, false); is_idle || !stands_)
+        ::send(orders_.get(), order.c_str(), order.size(), MSG_NOSIGNAL);
     if (stands_)
         go_on(std::exchange(answer_, 'g'), change);
-    else
-        ::send(orders_.get(), order.c_str(), order.size(), MSG_NOSIGNAL);
     for (;;) {
         pollfd heard[] = {{orders_.get(), POLLIN, 0}, {changes_.get(), POLLIN, 0}};
         if (::poll(heard, 2, longest) <= 0) {
@@ -162,10 +164,12 @@ void queue_process::tell(const std::string &order, const std::string &jobid) {
     const std::string text = order + ' ' + jobid;
     ::send(orders_.get(), text.c_str(), text.size(), MSG_NOSIGNAL);
     pollfd answer{orders_.get(), POLLIN, 0};
-    char heard[16];
+    char heard[16] = "";
     // The thread that stands may hold what the other needs.
-    if ((!stands_ || may_listen_) && ::poll(&answer, 1, stands_ ? 200 : longest) > 0)
-        ::read(orders_.get(), heard, sizeof heard);
+    while ((!stands_ || may_listen_) && std::strcmp(heard, "heard") != 0
+           && ::poll(&answer, 1, stands_ ? 200 : longest) > 0
+           && ::read(orders_.get(), heard, sizeof heard - 1) > 0)
+        is_idle_ |= !std::strcmp(heard, "idle");
 }
 
 void queue_process::kill() {

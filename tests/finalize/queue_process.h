@@ -42,6 +42,7 @@ private:
     pid_t pid_ = 0;
     char answer_ = 'g'; // to the change before which it stands
     bool stands_ = false, may_listen_ = true;
+    bool is_idle_ = false; // although a thread beside the queue stands: it needs an order to go on
 };
 
 } // namespace ktl::test

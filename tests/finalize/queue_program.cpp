@@ -5,6 +5,7 @@
 // It hears the orders of the test on one socket. On the other it tells that it stands before a change, and
 // waits there.
 #include "base/core/file_io.h"
+#include "base/process/aside.h"
 #include "common/ktl_env.h"
 #include "common/ktl_home.h"
 #include "common/ktl_read_env.h"
@@ -76,6 +77,47 @@ struct observer : finalize_observer {
     void reports_waiting() override {}
 };
 
+void run_queue() {
+    observer nobody;
+    finalize_queue queue(nobody);
+    std::vector<std::string> to_start;
+    for (bool is_idle = true;;) {
+        pollfd order{orders, POLLIN, 0};
+        ::poll(&order, 1, is_idle ? -1 : 1);
+        char text[256] = "";
+        if (order.revents && ::read(orders, text, sizeof text - 1) <= 0)
+            return;
+        std::string what, about;
+        std::istringstream(text) >> what >> about;
+        if (what == "work" && !remains.empty()) { // what stands there by now is on disk
+            power.reset();
+            power = std::make_unique<ktl::test::power_cuts>(std::getenv("HOME"), remains, 0);
+        }
+        if (what == "work")
+            changes_left = std::stoi(about);
+        else if (what == "pause")
+            queue.pause_job(about);
+        else if (what == "start")
+            to_start.push_back(about); // not before the test knows where it is to stop
+        else if (what == "abort")
+            queue.abort_job(about);
+        else if (what == "remove")
+            queue.remove_job(about);
+        if (!what.empty() && what != "work")
+            ::send(orders, "heard", 5, MSG_NOSIGNAL);
+        if (is_idle && what != "work")
+            continue;
+        queue.apply_reports();
+        queue.check_new_jobs();
+        for (const std::string &jobid : std::exchange(to_start, {}))
+            queue.start_job(jobid);
+        queue.start_jobs();
+        is_idle = !queue.is_running();
+        if (is_idle)
+            ::send(orders, "idle", 4, MSG_NOSIGNAL);
+    }
+}
+
 } // namespace
 
 // The program's calls come here, and not to the C library.
@@ -136,42 +178,6 @@ int main(int argc, char **argv) {
         ::fcntl(fd, F_SETFD, FD_CLOEXEC);
     ktl_set_exe_path(KTL_ROOT_DIR);
     const std::unique_ptr<ktl_env_t> env = ktl_read_env("test", nullptr, false, false);
-    observer nobody;
-    finalize_queue queue(nobody);
-    std::vector<std::string> to_start;
-    for (bool is_idle = true;;) {
-        pollfd order{orders, POLLIN, 0};
-        ::poll(&order, 1, is_idle ? -1 : 1);
-        char text[256] = "";
-        if (order.revents && ::read(orders, text, sizeof text - 1) <= 0)
-            return 0;
-        std::string what, about;
-        std::istringstream(text) >> what >> about;
-        if (what == "work" && !remains.empty()) { // what stands there by now is on disk
-            power.reset();
-            power = std::make_unique<ktl::test::power_cuts>(std::getenv("HOME"), remains, 0);
-        }
-        if (what == "work")
-            changes_left = std::stoi(about);
-        else if (what == "pause")
-            queue.pause_job(about);
-        else if (what == "start")
-            to_start.push_back(about); // not before the test knows where it is to stop
-        else if (what == "abort")
-            queue.abort_job(about);
-        else if (what == "remove")
-            queue.remove_job(about);
-        if (!what.empty() && what != "work")
-            ::send(orders, "heard", 5, MSG_NOSIGNAL);
-        if (is_idle && what != "work")
-            continue;
-        queue.apply_reports();
-        queue.check_new_jobs();
-        for (const std::string &jobid : std::exchange(to_start, {}))
-            queue.start_job(jobid);
-        queue.start_jobs();
-        is_idle = !queue.is_running();
-        if (is_idle)
-            ::send(orders, "idle", 4, MSG_NOSIGNAL);
-    }
+    run_queue();
+    ktl::end_despite_hanging_threads(); // as the real programs, which may wait for a server
 }
