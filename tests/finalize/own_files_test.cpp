@@ -209,32 +209,25 @@ TEST_F(OwnFiles, NoJobWritesNamesOfOneThatIsBuilt) {
 }
 
 // Half a file that the run itself has left is no double name, and nothing of it stays.
-TEST_F(OwnFiles, ANewBookOutlastsStopsAtAnyMoment) {
-    const char *script = "echo seen >>\"$2\"";
-    const auto close = [](int page) {
-        return [=](const scanned_job &book) { finalize(book, before_page(page, FINALIZE_DESTROYED)); };
+struct NewBook : OwnFiles {
+    using act = std::function<void(const scanned_job &)>;
+
+    static act close() {
+        return [](const scanned_job &book) { finalize(book, before_page(1, FINALIZE_DESTROYED)); };
+    }
+    static act kill() {
+        return [](const scanned_job &book) { (void)killed_before_change(20, [&] { finalize(book); }); };
+    }
+
+    struct stops {
+        const char *script = "";
+        act before; // the kill
+        bool is_power_cut = false;
+        act after;
+        int step = 1; // of the moments
     };
-    const auto kill = [](int change) {
-        return [=](const scanned_job &book) { (void)killed_before_change(change, [&] { finalize(book); }); };
-    };
-    const struct {
-        const char *what, *script;
-        std::function<void(const scanned_job &)> before; // the kill
-        bool is_power_cut;
-        std::function<void(const scanned_job &)> after;
-        int step; // of the moments
-    } cases[] = {
-        {"closed after a power cut", "", {}, true, close(1), 7},
-        {"two power cuts", "", {}, true, kill(20), 7},
-        {"killed after a pause between a page and its script",
-         script,
-         [](auto &job) { finalize(job, before_page(1, FINALIZE_PAUSED, 3)); },
-         false,
-         {},
-         2},
-    };
-    for (const auto &[what, script, before, is_power_cut, after, step] : cases) {
-        const scanned_job ours = book("a", script, true);
+    void outlasts(const stops &stops) {
+        const scanned_job ours = book("a", stops.script, true);
         const fs::path capture = ours.place.capture_path,
                        marker = finalize_marker_path(ours.id, finalize_marker::job);
         ours.enqueue(answered(ours, {.merge = FINALIZE_MERGE_ALL}));
@@ -252,23 +245,33 @@ TEST_F(OwnFiles, ANewBookOutlastsStopsAtAnyMoment) {
         ASSERT_EQ(finalize(ours), 0);
         const file_tree whole = read_tree(root / "common");
         bool is_killed = true;
-        for (int change = 0; is_killed; change += step) {
-            SCOPED_TRACE(what + (" before change " + std::to_string(change)));
+        for (int change = 0; is_killed; change += stops.step) {
+            SCOPED_TRACE("before change " + std::to_string(change));
             start();
-            if (before)
-                before(ours);
+            if (stops.before)
+                stops.before(ours);
             is_killed = killed_before_change(change, [&] { finalize(ours); });
-            if (is_killed && is_power_cut)
+            if (is_killed && stops.is_power_cut)
                 cut_power(ours);
-            if (is_killed && after)
-                after(ours);
+            if (is_killed && stops.after)
+                stops.after(ours);
             ASSERT_TRUE(!is_killed || finalize(ours) == 0) << read_file(ours.in_capture("log/exec.log"));
             ASSERT_TRUE(read_tree(root / "common") == whole);
         }
-        fs::remove(marker);
-        for (const char *name : {"a", "common", "capture", "marker"})
-            fs::remove_all(root / name);
     }
+};
+
+TEST_F(NewBook, OutlastsAPowerCutAtAnyMomentAndACloseAfterIt) {
+    outlasts({.is_power_cut = true, .after = close(), .step = 3});
+}
+
+TEST_F(NewBook, OutlastsTwoPowerCutsAtAnyMoment) {
+    outlasts({.is_power_cut = true, .after = kill(), .step = 3});
+}
+
+TEST_F(NewBook, OutlastsAKillAtAnyMomentAfterAPauseBetweenAPageAndItsScript) {
+    outlasts({.script = "echo seen >>\"$2\"",
+              .before = [](const scanned_job &book) { finalize(book, before_page(1, FINALIZE_PAUSED, 3)); }});
 }
 
 } // namespace

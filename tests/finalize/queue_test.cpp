@@ -1,6 +1,7 @@
 // The queue with its worker and its files, without a window.
 #include "base/core/host.h"
 #include "common/ktl_env.h"
+#include "finalize/answers.h"
 #include "finalize/create.h"
 #include "finalize/exec.h"
 #include "finalize/queue.h"
@@ -419,14 +420,14 @@ TEST_F(Queue, ANameThatIsOutdatedOrWasNeverFinishedStopsNobody) {
     EXPECT_TRUE(queue->is_loaded()) << "a computer with another name";
     EXPECT_TRUE(read_file(host).starts_with(ktl::host_name() + ' ' + ktl::boot_id())) << read_file(host);
 
-    const auto cut = std::chrono::steady_clock::now();
     write_file(host, "");
+    const std::int64_t cut = finalize_change_time(host); // by the clock that the queue goes by too
     EXPECT_FALSE(finalize_queue_is_own());
     queue.reset();
     restart();
     EXPECT_FALSE(queue->is_loaded()) << "somebody may be writing it";
     ASSERT_TRUE(work_until([&] { return queue->check_new_jobs(), queue->is_loaded(); }));
-    EXPECT_GT(std::chrono::steady_clock::now() - cut, 9s);
+    EXPECT_GE(finalize_moment(KTL_ENV->path_finalize_jobs) - cut, std::chrono::nanoseconds(10s).count());
     EXPECT_TRUE(finalize_queue_is_own());
 }
 
