@@ -206,9 +206,9 @@ TEST_F(AllWindows, EveryCommandIsWithinReach) {
 
 // A send to a misspelt name succeeds, so nobody would notice it.
 TEST_F(AllWindows, EverySignalOfTheSourcesIsHandledOrDeclared) {
-    // Files, options, groups of texts, and what one part of a window tells another.
-    names others = {"signal-cfg",    "signal-cfg-write", "signal-check",  "signal-edit",  "signal-remove",
-                    "signal-hotkey", "signal-list",      "signal-append", "signal-insert"};
+    // Files, options and groups of texts.
+    names others = {"signal-cfg",  "signal-cfg-write", "signal-check",
+                    "signal-edit", "signal-hotkey",    "signal-list"};
     // Handled under a name that is put together, or by nobody as a rule.
     others.insert({"signal-img-mng-insert", "signal-usr-var-clear", "signal-script-scanner-list-changed",
                    "signal-script-state-changed"});
@@ -226,6 +226,9 @@ TEST_F(AllWindows, EverySignalOfTheSourcesIsHandledOrDeclared) {
             known.merge(matches(
                 text, R"re((?:signal_add|signal_new|_handler)\(\s*(?:[\w.()[\]]+,\s+)?"(signal-[\w-]+)")re"));
             known.merge(matches(text, R"re(signal_\w+(?: += +|", )"(signal-[\w-]+)")re"));
+            // What one part of a window tells another.
+            known.merge(matches(text, R"re(add_signals\(\w+, \{"(signal-[\w-]+)")re"));
+            known.merge(matches(text, R"re(add_signals\(\w+, \{"[\w-]+", "(signal-[\w-]+)")re"));
         }
     EXPECT_GT(used.size(), 200u);
     std::erase_if(used, [&](const std::string &signal) {
