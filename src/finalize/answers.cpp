@@ -8,11 +8,19 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <limits>
+#include <map>
 
 namespace {
 
 std::int64_t change_time(const struct stat &status) {
     return status.st_ctim.tv_sec * std::int64_t(1'000'000'000) + status.st_ctim.tv_nsec;
+}
+
+// Until when changes count by now. A file that came while the clock of its disk was ahead has a later time.
+std::int64_t last_moment(cstr folder) {
+    const std::int64_t now = finalize_moment(folder);
+    return now ? now : std::numeric_limits<std::int64_t>::max();
 }
 
 } // namespace
@@ -32,6 +40,7 @@ std::int64_t finalize_moment(cstr folder) {
 
 finalize_contents_t finalize_contents(cstr folder) {
     finalize_contents_t contents;
+    std::map<std::int64_t, std::string> by_time;
     std::error_code error;
     for (std::filesystem::recursive_directory_iterator entry(
              tvk_real_folder(folder), std::filesystem::directory_options::skip_permission_denied, error),
@@ -39,14 +48,12 @@ finalize_contents_t finalize_contents(cstr folder) {
          !error && entry != end; entry.increment(error)) {
         if (!entry->is_directory(error) || entry->is_symlink(error)) {
             contents.files++;
-            if (const std::int64_t changed = finalize_change_time(entry->path().string());
-                changed >= contents.newest) {
-                contents.newest = changed;
-                contents.newest_file = entry->path();
-            }
+            by_time[finalize_change_time(entry->path().string())] = entry->path();
         } else if (entry.depth() == 0)
             contents.folders.push_back(entry->path().filename());
     }
+    if (const auto later = by_time.upper_bound(last_moment(folder)); later != by_time.begin())
+        std::tie(contents.newest, contents.newest_file) = *std::prev(later);
     std::ranges::sort(contents.folders);
     return contents;
 }
@@ -64,16 +71,20 @@ bool answers::is_text(const std::string &file) const {
     return file.starts_with(texts_) && !(file.starts_with(images_) && images_.size() >= texts_.size());
 }
 
-void answers::check(const removal_list &outputs, const job_log &log) const {
+bool answers::has_changed(const removal_list::file &output) const {
     const finalize_shown_t &shown = ticket_.shown;
-    for (const removal_list::file &file : outputs.files) {
-        const std::int64_t moment = file.path == trace_log_                      ? shown.trace_moment
-                                    : is_text(file.path) && !shown.texts.empty() ? shown.texts_moment
-                                                                                 : shown.images_moment;
-        if (moment && !must_be_new(file.path) && finalize_change_time(file.path) > moment
-            && !is_as_delivered(file))
+    const std::int64_t moment = output.path == trace_log_                      ? shown.trace_moment
+                                : is_text(output.path) && !shown.texts.empty() ? shown.texts_moment
+                                                                               : shown.images_moment,
+                       changed = finalize_change_time(output.path);
+    return moment && !must_be_new(output.path) && changed > moment && !is_as_left(output)
+           && changed <= last_moment(tvk_split_path(output.path));
+}
+
+void answers::check(const removal_list &outputs, const job_log &log) const {
+    for (const removal_list::file &file : outputs.files)
+        if (has_changed(file))
             fail(file.path, log);
-    }
 }
 
 void answers::check_folder(const job_log &log) const {

@@ -14,7 +14,7 @@ std::int64_t finalize_moment(cstr folder);
 
 struct finalize_contents_t {
     int files = 0;                    // at any depth
-    std::int64_t newest = 0;          // finalize_change_time() of the last that has come or was changed
+    std::int64_t newest = 0;          // finalize_change_time() of the last that has come or changed by now
     std::string newest_file;          // its path
     std::vector<std::string> folders; // the names of those that lie directly in it
 };
@@ -29,8 +29,10 @@ public:
     answers(const finalize_ticket_t &ticket, cstr images, cstr texts, cstr trace_log);
 
     bool must_be_new(const std::string &file) const { return ticket_.must_be_new(is_text(file)); }
-    // Fail when a file that may be replaced has come or changed since the question, and is not as this job
-    // has delivered it. The second is for all that lies in the folder of the images.
+    // Whether a file that may be replaced has come or changed since the question, and is not as a run of this
+    // job has left it.
+    bool has_changed(const removal_list::file &output) const;
+    // Fail when one has. The second is for all that lies in the folder of the images.
     void check(const removal_list &outputs, const job_log &log) const;
     void check_folder(const job_log &log) const;
 

@@ -72,7 +72,7 @@ void delivery::open() {
         log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: missing folder >%s<", folder.c_str());
     answers_ = answers(ticket_, folder, head_.text_path.value_or(folder), head_.index_file);
     list_ = read_removal_list(ticket_.capture_path);
-    for (const removal_list::file &file : list_.files)
+    for (removal_list::file &file : list_.files)
         names_.emplace(file.path, &file);
     if (!resumes_)
         answers_.check(list_, log_);
@@ -113,6 +113,8 @@ void delivery::begin(const std::string &file, int position, bool is_page) {
         && !(owns_all_ || (resumes_ && is_as_delivered(noted))))
         log_.fail(FINALIZE_ERR_DOUBLE_NAME, "ERROR: File >%s< exist", file.c_str());
     const bool is_done = position <= progress_.done();
+    if (resumes_ && !owns_all_ && !is_done && !outputs_.contains(file)) // others have worked there meanwhile
+        answers_.check({.files = {noted}}, log_);
     // What became of it before a kill is not known.
     outputs_.emplace(file, output{position, is_page, is_done && (owns_all_ || !noted.stamp.empty())});
 
@@ -161,8 +163,13 @@ void delivery::keep_old(const std::string &file) {
 
 void delivery::restore_old(const std::string &file) {
     outputs_.erase(file); // what stands there is not this run's
-    if (const auto left = step_.extract(file); left && left.mapped() && tvk_rename(old_path(file), file) != 0)
+    const auto left = step_.extract(file);
+    if (!left || !left.mapped())
+        return;
+    if (tvk_rename(old_path(file), file) != 0)
         log_.line("WARNING: move file back >%s<", file.c_str());
+    else if (contains(file))
+        mark_as_known(*names_[file]);
 }
 
 void delivery::restore_all() {
@@ -232,6 +239,8 @@ void delivery::note(bool is_complete) {
         const auto made = outputs_.find(file.path);
         if (is_complete || made != outputs_.end() || (owns_all_ && answers_.must_be_new(file.path)))
             file.stamp = file_stamp(file.path);
+        else if (owns_all_ && answers_.has_changed(file)) // before the kill
+            mark_as_known(file);
         if (file.stamp.empty() && made != outputs_.end() && made->second.is_there)
             file.stamp = "gone"; // which no script has carried off
     }

@@ -39,7 +39,7 @@ public:
     bool contains(const std::string &file) const { return names_.contains(file); }
 
     // The statement at this position comes to a file, which belongs to the step at hand from here on. Fails
-    // when the name must be new and somebody has taken it.
+    // when the name must be new and somebody has taken it, or when the file has changed during a pause.
     void begin(const std::string &file, int position, bool is_page);
     bool is_in_step(const std::string &file) const { return step_.contains(file); }
     // The files of the step are made. While scripts still run, these may carry them off.
@@ -84,7 +84,7 @@ private:
     unique_fd folder_;                // of the images, until all is complete
     bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
     removal_list list_;
-    std::unordered_map<std::string, const removal_list::file *> names_;
+    std::unordered_map<std::string, removal_list::file *> names_;
     std::map<std::string, output> outputs_; // that the run has come to
     std::set<std::string> output_folders_;
     std::map<std::string, bool> step_; // its files, and whether another stood in their place

@@ -12,6 +12,8 @@ namespace ktl::finalize {
 
 namespace {
 
+constexpr std::string_view known_mark = "known ";
+
 void append(std::string &text, const std::vector<removal_list::file> &files) {
     for (const auto &[path, stamp] : files) {
         text += statement_line("delete_file", {path});
@@ -72,6 +74,16 @@ bool is_as_delivered(const removal_list::file &file) {
     return std::sscanf(file.stamp.c_str(), "%lld %lld", &size, &time) == 2
            && std::sscanf(file_stamp(file.path).c_str(), "%lld %lld", &size_now, &time_now) == 2
            && size == size_now && std::llabs(time - time_now) <= coarsest;
+}
+
+void mark_as_known(removal_list::file &file) {
+    if (!is_as_delivered(file))
+        file.stamp = std::string(known_mark) + file_stamp(file.path);
+}
+
+bool is_as_left(const removal_list::file &file) {
+    const bool is_marked = file.stamp.starts_with(known_mark);
+    return is_as_delivered({file.path, file.stamp.substr(is_marked ? known_mark.size() : 0)});
 }
 
 } // namespace ktl::finalize

@@ -14,7 +14,7 @@ namespace ktl::finalize {
 struct removal_list {
     struct file {
         std::string path;
-        std::string stamp; // size and time as delivered; empty before that
+        std::string stamp; // size and time as delivered; empty before that. See also mark_as_known()
     };
     std::vector<file> files;     // which the last command file makes
     std::vector<file> leftovers; // which only earlier ones made
@@ -31,5 +31,11 @@ removal_list read_removal_list(cstr capture_path);
 std::string file_stamp(cstr path);
 // False also for a file without a stamp.
 bool is_as_delivered(const removal_list::file &file);
+
+// For a file that is not the job's own, such as one that a run has put back when it was paused: the next run
+// knows it, although its change is later than the operator's answer.
+void mark_as_known(removal_list::file &file);
+// Whether it is as it was delivered or marked.
+bool is_as_left(const removal_list::file &file);
 
 } // namespace ktl::finalize

@@ -185,6 +185,33 @@ TEST_F(Destination, AnAnswerHoldsOnlyUntilAnotherJobDelivers) {
         }
 }
 
+TEST_F(Destination, WhatCameWhileTheClockWasAheadIsNoNews) {
+    const share server;
+    const std::string folder = late.definition.image_path = server / "book", file = folder + "/book-0001.jpg";
+    late.save();
+    for (const finalize_ticket_t &answer : {finalize_ticket_t{.del_dst_dir = 1}, finalize_ticket_t{}})
+        for (const bool is_changed : {false, true}) {
+            SCOPED_TRACE(ktl::format("%s, %d", answer.del_dst_dir ? "Delete" : "Overwrite", is_changed));
+            fs::create_directories(folder);
+            server.behave("clock=3600");
+            write_file(file, "earlier");
+            write_file(folder + "/book-0002.jpg", "earlier");
+            server.behave("");
+            finalize_ticket_t ticket = answer;
+            ticket.shown = {.images = folder, .files = 2, .images_moment = finalize_moment(folder)};
+            if (is_changed) {
+                fs::remove(file);
+                write_file(file, "later");
+            }
+            const int built = build(late, ticket);
+            EXPECT_EQ(built ? built : finalize_exec_job_file(late.id, outcome),
+                      is_changed ? FINALIZE_ERR_DELIVERED_SINCE : 0);
+            EXPECT_EQ(read_file(file) == "later", is_changed);
+            fs::remove_all(folder);
+            fs::remove_all(late.in_capture("log"));
+        }
+}
+
 TEST_F(Destination, AnAnswerCountsForTheFolderAndTheFilesThatWereShown) {
     fs::create_directories(late.destination);
     for (const char *name : {"/book-0001.jpg", "/note"})

@@ -7,6 +7,7 @@
 #include "test-finalize/scanned_job.h"
 #include "test-support/killed_writer.h"
 
+#include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>
 
@@ -158,6 +159,56 @@ TEST_F(OwnFiles, ACorrectionIsPausedForAnUrgentBookInTheSameFolder) {
             fs::remove_all(root / name);
         fs::create_directories(root / "common");
     }
+}
+
+// A colleague's page is not; what the stops themselves have left there goes as agreed.
+TEST_F(OwnFiles, ARunThatGoesOnReplacesWhatTheOperatorWasShown) {
+    const std::string file = root / "common/a-2.jpg", script = "echo seen >>\"$2\"";
+    using stop = std::function<void(const scanned_job &)>;
+    const auto before = [](int page, int request = FINALIZE_PAUSED, int statement = 1) -> stop {
+        return [=](const scanned_job &book) {
+            EXPECT_EQ(finalize(book, before_page(page, request, statement)), request);
+        };
+    };
+    const stop power_cut = [](const scanned_job &book) {
+        const finalize_stop_test_t at_end = before_page(1, 1, 3);
+        EXPECT_TRUE(killed_before_change(9999, [&] {
+            finalize(book, [&](int, int page) { return at_end(0, page) && ::raise(SIGKILL); });
+        }));
+        cut_power(book);
+    };
+    const struct {
+        const char *what, *at_question, *script;
+        std::vector<stop> stops;
+    } cases[] = {
+        {"paused", "old", "", {before(1)}},
+        {"paused, where no file was", "", "", {before(1)}},
+        {"closed", "old", "", {before(1, FINALIZE_DESTROYED)}},
+        {"paused twice between a page and its script",
+         "old",
+         script.c_str(),
+         {before(1, FINALIZE_PAUSED, 3), before(1, FINALIZE_PAUSED, 3)}},
+        {"paused after a power cut", "old", "", {power_cut, before(1)}},
+    };
+    for (const auto &[what, at_question, script, stops] : cases)
+        for (const bool is_changed : {false, true}) {
+            SCOPED_TRACE(what + std::string(is_changed ? ", and changed meanwhile" : ""));
+            fs::create_directories(root / "common");
+            if (*at_question)
+                write_file(file, at_question);
+            const scanned_job ours = book("a", script, true);
+            ours.enqueue(answered(ours, {}));
+            for (const stop &next : stops)
+                next(ours);
+            if (is_changed)
+                write_file(file, "of a colleague");
+            EXPECT_EQ(finalize(ours), is_changed ? FINALIZE_ERR_DELIVERED_SINCE : 0);
+            EXPECT_EQ(read_file(file), is_changed ? "of a colleague"
+                                                  : read_file(ours.image_of(2)) + (*script ? "seen\n" : ""));
+            finalize_marker_remove(ours.id, {finalize_marker::job});
+            fs::remove_all(root / "a");
+            fs::remove_all(root / "common");
+        }
 }
 
 TEST_F(OwnFiles, NoJobWritesNamesOfOneThatIsBuilt) {

@@ -1,6 +1,5 @@
 #include "gui/queue/request.h"
 
-#include "base/core/ascii.h"
 #include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/files/dir.h"
@@ -277,9 +276,8 @@ int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_
     std::vector<ktl::ui_answer> answers;
     if (may_delete)
         answers.push_back({lingo_get_string("finalize", "Delete"), DELETE});
-    if (other_jobs.empty())
-        answers.push_back({lingo_get_string("finalize", "Overwrite"), OVERWRITE});
-    answers.insert(answers.end(), {{lingo_get_string("finalize", "Merge"), MERGE},
+    answers.insert(answers.end(), {{lingo_get_string("finalize", "Overwrite"), OVERWRITE},
+                                   {lingo_get_string("finalize", "Merge"), MERGE},
                                    {lingo_get_string("finalize", "Edit"), EDIT},
                                    {lingo_get_string("finalize", "Cancel"), CANCEL}});
     switch (tvk_status_ask(parent.get(), icon_get("dlg_ask"), question, answers, CANCEL)) {
@@ -299,10 +297,11 @@ int check_folder(const parent_t &parent, cstr path, bool holds_images, finalize_
 
 int check_text_folder(const parent_t &parent, const std::string &texts, const std::string &images,
                       finalize_ticket_t &ticket) {
-    const auto lies_in = ask_server(parent, texts, [=] { return tvk_lies_in(texts, images); });
-    if (!lies_in)
+    const auto place = ask_server(
+        parent, texts, [=] { return std::pair(tvk_same_file(texts, images), tvk_lies_in(texts, images)); });
+    if (!place)
         return FINALIZE_REQUEST_CANCELLED;
-    if (ticket.del_dst_dir && *lies_in)
+    if (const auto [is_same, lies_in] = *place; is_same || (ticket.del_dst_dir && lies_in))
         return FINALIZE_REQUEST_OK; // it goes with the images
     // An answer about the texts must not empty or open the folder of the images.
     finalize_ticket_t for_texts = ticket;
@@ -327,7 +326,7 @@ int check_folders(const parent_t &parent, const finalize_outputs_t &outputs, fin
                                                  lingo_sym_get_str({{"INDEX_PATH", trace}}, "finalize",
                                                                    "Error create index path %INDEX_PATH%")))
         return result;
-    if (texts.empty() || ktl::equal_ignoring_case(texts, images))
+    if (texts.empty() || texts == images)
         return FINALIZE_REQUEST_OK;
     if (int result = check_text_folder(parent, texts, images, ticket))
         return result;

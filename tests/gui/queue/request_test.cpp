@@ -64,7 +64,7 @@ TEST_F(Request, AnotherJobInTheQueueKeepsItsDestination) {
         other.submit();
         ASSERT_TRUE(finalize_marker_move(other.id, finalize_marker::ticket, marker));
         if (asks)
-            expect_answers("write there too: book", {"Merge", "Edit", "Cancel"});
+            expect_answers("write there too: book", {"Overwrite", "Merge", "Edit", "Cancel"});
         EXPECT_EQ(finalize(), asks ? 6 : 0) << int(marker) << below;
         take_ticket();
         finalize_marker_remove(other.id, {marker});
@@ -261,6 +261,27 @@ TEST_F(Request, AsksAboutTheTraceLogAndTheTexts) {
         EXPECT_EQ(finalize(), 0);
         finalize_ticket_t ticket = take_ticket().value();
         EXPECT_EQ(std::pair(ticket.merge, ticket.del_dst_dir), std::pair(merge, del_dst_dir)) << texts;
+    }
+}
+
+TEST_F(Request, AsksAboutTextsInAFolderOfTheirOwnHoweverThatIsSpelt) {
+    const share server("", {"-ignore-case"});
+    const std::tuple<std::string, const char *, bool> cases[] = {
+        {job.out, "Books", true}, {server.path(), "Books", false}, {job.out, "link", false}};
+    fs::create_directory_symlink("books", job.out + "/link");
+    for (const auto &[out, texts, asks] : cases) {
+        job.definition.image_path = out + "/books";
+        job.definition.text_files = {.on = true, .path = out + '/' + texts};
+        job.save();
+        fill(job.definition.image_path);
+        fill(job.definition.text_files.path);
+        when_shown("TvkAsk", [&](GtkWidget *box) {
+            if (asks)
+                answer("TvkAsk", job.definition.text_files.path, "Merge");
+            click(box, "Overwrite");
+        });
+        EXPECT_EQ(finalize(), 0);
+        EXPECT_EQ(take_ticket().value().merge, asks ? FINALIZE_MERGE_TEXTS : 0) << out << texts;
     }
 }
 

@@ -14,7 +14,7 @@
 //     repeat     a rename is done, and then asked for again: the answer is that there is no such file
 //     lost       a rename is done, and the line breaks before the answer comes
 //     onward     a file is written from its beginning to its end
-//     clock=N    the server's clock is N seconds ahead
+//     clock=N    the server's clock is N seconds ahead: what is made or written then has such times
 #define FUSE_USE_VERSION 314
 #include <fuse3/fuse.h>
 #include <fuse3/fuse_lowlevel.h>
@@ -117,10 +117,26 @@ int ask_file(F f) {
     return result < 0 ? -errno : int(result);
 }
 
+void set_time(int fd) {
+    if (const int ahead = mode().clock) {
+        const timespec times[2] = {{0, UTIME_OMIT}, {std::time(nullptr) + ahead, 0}};
+        ::futimens(fd, times);
+    }
+}
+
+// No file can be given the time of its last change.
+int with_server_time(int error, struct stat &status) {
+    if (status.st_mtim.tv_sec > status.st_ctim.tv_sec)
+        status.st_ctim = status.st_mtim;
+    return error;
+}
+
 int open_file(const char *path, fuse_file_info *info, int flags, mode_t permissions) {
     return ask(path, [&](const char *place) {
         const int fd = ::open(place, (flags & ~O_APPEND) | O_CLOEXEC, permissions);
         info->fh = fd;
+        if (flags & O_CREAT)
+            set_time(fd);
         return fd;
     });
 }
@@ -151,10 +167,8 @@ int write_file(const char *, const char *bytes, size_t size, off_t offset, fuse_
             return -1;
         }
         const ssize_t written = ::pwrite(int(info->fh), bytes, size, offset);
-        if (const int ahead = mode().clock; ahead && written > 0) {
-            const timespec times[2] = {{0, UTIME_OMIT}, {std::time(nullptr) + ahead, 0}};
-            ::futimens(int(info->fh), times);
-        }
+        if (written > 0)
+            set_time(int(info->fh));
         return written;
     });
 }
@@ -173,8 +187,9 @@ fuse_operations operations() {
     fuse_operations calls{};
     calls.init = start;
     calls.getattr = [](const char *path, struct stat *status, fuse_file_info *info) {
-        return info ? ask_file([&] { return ::fstat(int(info->fh), status); })
-                    : ask(path, [&](const char *place) { return ::lstat(place, status); });
+        return with_server_time(info ? ask_file([&] { return ::fstat(int(info->fh), status); })
+                                     : ask(path, [&](const char *place) { return ::lstat(place, status); }),
+                                *status);
     };
     calls.readlink = [](const char *path, char *target, size_t size) {
         return ask(path, [&](const char *place) {
