@@ -266,8 +266,11 @@ struct NewBook : OwnFiles {
     static act close() {
         return [](const scanned_job &book) { finalize(book, before_page(1, FINALIZE_DESTROYED)); };
     }
+    // In turn before the run begins its outputs anew, and just behind that.
     static act kill() {
-        return [](const scanned_job &book) { (void)killed_before_change(20, [&] { finalize(book); }); };
+        return [turn = 0](const scanned_job &book) mutable {
+            (void)killed_before_change(turn++ % 2 ? 20 : 32, [&] { finalize(book); });
+        };
     }
 
     struct stops {

@@ -3,6 +3,7 @@
 #include "test-images/images.h"
 #include "test-support/run_tool.h"
 #include "test-support/skv_srv.h"
+#include "test-support/wait.h"
 
 #include <filesystem>
 #include <future>
@@ -105,6 +106,7 @@ TEST_F(Workstation, ARunWithoutAnOperatorEndsWithWhatWentWrong) {
         {new_job() + "signal-ktl-singel-scan\n", "no signal signal-ktl-singel-scan"},
         {"signal-ktl-single-scan\n", "no scan has begun"},
         {"signal-ktl-job-select\n", "waits for an operator"},
+        {new_job() + "signal-ktl-batch-scan-with-placeholder\n", "until an operator ends it"},
         {"exit\n", "ends before its signal-exit"},
         {new_job() + "signal-ktl-single-scan\n", "must be scanned again"}};
     fs::remove(scanner.folder() / "image.jpg"); // the last begins a page that never comes
@@ -153,6 +155,39 @@ TEST_F(Workstation, ARunWithoutAnOperatorAnswersForItsJobs) {
     const tool_result bad = run_tool(command(page + "signal-ktl-finalize-merge\nsignal-exit\n", {}));
     EXPECT_EQ(bad.status, 1);
     EXPECT_TRUE(bad.says("A file of that name exists already")) << bad.output;
+}
+
+TEST_F(Workstation, ARunWithoutAnOperatorEndsInItsLastPass) {
+    const std::string book = "# One book\nloops 2\n" + new_job() + "signal-ktl-single-scan\n";
+    // The second may not replace the files of the first.
+    const tool_result bad = run_tool(command(book + "signal-ktl-finalize-merge\nsignal-exit\n", {}));
+    EXPECT_EQ(bad.status, 1);
+    EXPECT_THAT(bad.output, testing::ContainsRegex("line [78] of .*A file of that name exists already"));
+    const tool_result good = run_tool(command(book + "signal-ktl-finalize\nsignal-exit\n", {"-no-finalize"}));
+    EXPECT_EQ(good.status, 0) << good.output;
+    EXPECT_EQ(files(data + "/finalize", ".finalize-new").size(), 2u);
+}
+
+TEST_F(Workstation, ARunWithoutAnOperatorNamesTheJobsWhosePathIsMissing) {
+    const std::string settings = home / ".Skarvel 6.00/cfg/ktl.cfg", server = home / "server/book";
+    std::string symbols = read_file(settings);
+    const std::string_view usual = "$(KTL_PATH_FINALIZED_IMAGES)";
+    write_file(settings, symbols.replace(symbols.find(usual), usual.size(), home / "server"));
+    const std::string page = new_job() + "signal-ktl-single-scan\nsignal-ktl-finalize-and-delete\n";
+    const tool_result missing = run_tool(command(page + page + "signal-exit\n", {}));
+    EXPECT_EQ(missing.status, 1);
+    EXPECT_THAT(missing.output, testing::ContainsRegex("The finalize path .*\n.*The finalize path "));
+
+    // It comes back between two looks of the queue, just before the end.
+    auto run = std::async(std::launch::async,
+                          [&] { return run_tool(command(page + "pause 3\nsignal-exit\n", {})); });
+    const std::string log = home / ".Skarvel 6.00/log/scan.log";
+    EXPECT_TRUE(wait_until(
+        [&] { return fs::exists(log) && read_file(log).find("  pause 2\n") != std::string::npos; }));
+    fs::create_directories(server);
+    const tool_result back = run.get();
+    EXPECT_EQ(back.status, 0) << back.output;
+    EXPECT_FALSE(files(server, ".pdf").empty());
 }
 
 TEST_F(Workstation, TheFirstStartShowsOneWindowOnTheWholeScreen) {

@@ -5,6 +5,7 @@
 #include "base/files/path.h"
 #include "base/process/tvk_execute.h"
 #include "common/ktl_env.h"
+#include "finalize/finalize_path.h"
 #include "finalize/queue.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/dialog/tvk_show_file.h"
@@ -44,7 +45,7 @@ public:
     std::vector<finalize_row_t> troubled() const;
     std::string other_place() const { return queue.is_loaded() ? "" : queue.other_place(); }
     std::set<std::string> own_jobs; // that this program has handed over
-    bool works_on_own_jobs() const;
+    bool works_on_own_jobs();
 
 private:
     // What the buttons and the popup menu offer.
@@ -324,13 +325,34 @@ void queue_view::row_removed(const std::string &jobid) {
         clear_status();
 }
 
-bool queue_view::works_on_own_jobs() const {
-    return queue.is_loaded() && queue.start_auto
-           && std::ranges::any_of(own_jobs, [this](const std::string &id) {
-                  const finalize_row_t *row = queue.find(id); // none until it is picked up
-                  return !row
-                         || (!(row->status & (FINALIZE_ENDED | FINALIZE_PAUSE)) && row->waits_for.empty());
-              });
+// Jobs that wait for a path get a last look at it. What is still missing then ends the run.
+bool queue_view::works_on_own_jobs() {
+    if (!queue.is_loaded() || !queue.start_auto)
+        return false;
+    std::vector<std::string> waiting;
+    std::string reasons;
+    for (const std::string &id : own_jobs) {
+        const finalize_row_t *row = queue.find(id); // none until it is picked up
+        if (!row || (!(row->status & (FINALIZE_ENDED | FINALIZE_PAUSE)) && row->waits_for.empty()))
+            return true;
+        if (!row->waits_for.empty()) {
+            waiting.push_back(id);
+            reasons += (reasons.empty() ? "" : "\n") + id + ": " + finalize_reason(*row);
+        }
+    }
+    if (waiting.empty())
+        return false;
+    const ktl::weak<> alive = alive_;
+    const auto back = ktl::ask_beside_main_loop([waiting] {
+        const auto found = std::ranges::find_if(
+            waiting, [](const std::string &id) { return finalize_missing_path(id).empty(); });
+        return found == waiting.end() ? "" : *found;
+    });
+    if (alive && !back.value_or("").empty())
+        queue.start_job(*back);
+    else if (alive && ktl::on_message)
+        ktl::on_message(reasons, 0);
+    return true;
 }
 
 // News of a job that has ended or cannot start.

@@ -59,7 +59,7 @@ struct file_test_t {
     std::optional<std::string> next_line;
     int loops = 0; // the passes left, plus 1
     long long pause = 0;
-    int line_count = 0;
+    int line_count = 0, line_in_pass = 0;
 
     bool tick() {
         const bool is_idle = ktl_script_signal_state_is_idle(ktl_script_signal_get_current_state());
@@ -74,16 +74,20 @@ struct file_test_t {
             note(ktl::format("SCRIPT_SIGNAL_TEST(1):  pause %lld", --pause));
             return true;
         }
-        if (!next_line && (next_line = tvk_get_line(file.get())))
+        const bool is_new_pass = !next_line && std::ftell(file.get()) == 0;
+        if (!next_line && (next_line = tvk_get_line(file.get()))) {
             line_count++;
-        if (next_line) {
-            const bool ends = global_prop.unattended && is_end(*next_line);
+            line_in_pass = is_new_pass ? 1 : line_in_pass + 1;
+        }
+        const bool ends = next_line && global_prop.unattended && is_end(*next_line);
+        if (next_line && !(ends && loops >= 3)) { // the end counts in the last pass
             if (ends && signal_file_work_goes_on && signal_file_work_goes_on())
                 return true;
             has_ended = ends;
             return play(*std::exchange(next_line, std::nullopt));
         }
         trace(2, ktl::format("EOF loop %d", loops));
+        next_line.reset();
         std::rewind(file.get());
         return loops-- >= 3;
     }
@@ -129,7 +133,7 @@ struct file_test_t {
     void fail(cstr text) {
         if (std::exchange(failed, true))
             return;
-        tell(ktl::format("line %d of the signal file: %s", line_count, text.c_str()));
+        tell(ktl::format("line %d of the signal file: %s", line_in_pass, text.c_str()));
         ktl::post_to_main_thread([] { ktl_script_signal_send(end_signal); });
     }
 
@@ -148,8 +152,12 @@ struct file_test_t {
     }
 
     void send(cstr signal, cstr msg) {
+        if (signal.view().starts_with('#')) // a comment
+            return;
         if (global_prop.unattended && !ktl_script_signal_is_handled(signal))
             return fail("there is no signal " + signal.str());
+        if (global_prop.unattended && signal.view().find("-batch-scan") != std::string_view::npos)
+            return fail("a batch goes on until an operator ends it: scan each page by itself");
         sending = true;
         hint.clear();
         const int result = ktl_script_signal_send(signal, msg, {.flags = SIGNAL_FROM_HOTKEY});

@@ -120,6 +120,9 @@ bool make_upright(const std::string &stored, const std::string &upright, const s
                           tiff_value<float>(in.get(), TIFFTAG_YRESOLUTION)};
     set_to_tiff_resolution(out.get(), dots[turns % 2], dots[1 - turns % 2],
                            tiff_value<std::uint16_t>(in.get(), TIFFTAG_RESOLUTIONUNIT));
+    // Else JPEG data would lose colour, and only strips of whole 16 rows could be made of it.
+    if (std::uint16_t across = 0, down = 0; TIFFGetField(in.get(), TIFFTAG_YCBCRSUBSAMPLING, &across, &down))
+        TIFFSetField(out.get(), TIFFTAG_YCBCRSUBSAMPLING, across, down);
     std::uint32_t size = 0;
     if (void *profile = nullptr; TIFFGetField(in.get(), TIFFTAG_ICCPROFILE, &size, &profile))
         TIFFSetField(out.get(), TIFFTAG_ICCPROFILE, size, profile);

@@ -167,6 +167,11 @@ TEST(foreign_pages, stand_upright_in_a_tiff_file) {
               "/folpdf -outfile in.pdf in.tif && qpdf --rotate=+90 in.pdf page && "
                   + shows_it("-rotate 90"),
               {100, 75, 1});
+    // JPEG data keeps its whole colour, which alone can be cut into strips of 8 rows.
+    make_page(job, "cjpeg -sample 1x1 -quality 100 in.ppm >in.jpg && " KTL_BIN_DIR
+                   "/folpdf -outfile in.pdf in.jpg && qpdf --rotate=+90 in.pdf page && " KTL_BIN_DIR
+                   "/foltif -r 8 page out.tif && convert in.ppm -rotate 90 shown.ppm && "
+                   "compare -fuzz 8% -metric AE shown.ppm out.tif null:");
 }
 
 TEST(foreign_pages, may_be_larger_than_debian_allows) {
