@@ -190,7 +190,7 @@ const struct {
 // What is wrong with a folder after trying to make it; empty when it can be used.
 std::string try_folder(cstr path, int step, bool is_needed) {
     const char *problem = nullptr;
-    if (cre_dir(nullptr, path) != 0)
+    if ((is_needed ? cre_dir(nullptr, path) : ktl::make_shared_folder(path)) != 0) // the finalize path
         problem = is_needed ? "%d ERROR:(1) can't create dir >%s< exit\n"
                             : "%d ERROR(3): can't create dir >%s< exit\n";
     else if (tvk_access(path, R_OK | W_OK) != 0)

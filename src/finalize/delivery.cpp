@@ -139,9 +139,19 @@ void delivery::end_step(bool scripts_run) {
         if (struct stat status{}; made != outputs_.end() && tvk_stat(file, status) == 0) {
             made->second.is_there |= !scripts_run;
             made->second.is_filled = status.st_size > 0;
+            give_to_group_of_folder(file, status.st_gid);
         }
     }
     step_.clear();
+}
+
+// Whoever has asked for the file may have another account than the queue, with only that group in common.
+void delivery::give_to_group_of_folder(const std::string &file, gid_t group) {
+    struct stat folder {};
+    if (tvk_stat(fs::path(file).parent_path().string(), folder) != 0 || folder.st_gid == group
+        || ::lchown(file.c_str(), uid_t(-1), folder.st_gid) == 0 || std::exchange(has_told_of_group_, true))
+        return;
+    log_.line("INFO: >%s< keeps the account's own group", file.c_str());
 }
 
 void delivery::keep_old(const std::string &file) {

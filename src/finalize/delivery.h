@@ -72,6 +72,7 @@ private:
     using files_by_number = std::map<std::pair<dev_t, ino_t>, std::string>;
 
     void check_places() const;
+    void give_to_group_of_folder(const std::string &file, gid_t group);
     void name_leftovers(const files_by_number &outputs) const;
 
     finalize_ticket_t &ticket_;
@@ -88,6 +89,7 @@ private:
     std::map<std::string, output> outputs_; // that the run has come to
     std::set<std::string> output_folders_;
     std::map<std::string, bool> step_; // its files, and whether another stood in their place
+    bool has_told_of_group_ = false;
 };
 
 } // namespace ktl::finalize

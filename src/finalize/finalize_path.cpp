@@ -17,7 +17,6 @@
 #include <filesystem>
 #include <fstream>
 #include <set>
-#include <unistd.h>
 
 namespace {
 
@@ -190,20 +189,6 @@ void finalize_forget_mounts(cstr folder) {
         return real.starts_with(mount);
     });
     note_mounts(mounts);
-}
-
-int finalize_make_folder(cstr folder) {
-    std::vector<std::string> made;
-    fs::path above = folder.str();
-    for (; above.has_relative_path() && !tvk_exists(above.string()); above = above.parent_path())
-        made.push_back(above.string());
-    if (int error = cre_dir(nullptr, folder))
-        return error;
-    if (struct stat status{}; tvk_stat(above.string(), status) == 0)
-        for (const std::string &level : made)
-            if (::chown(level.c_str(), uid_t(-1), status.st_gid) != 0)
-                LogPrint(1, "finalize_make_folder: INFO >%s< keeps the account's own group\n", level.c_str());
-    return 0;
 }
 
 std::string finalize_missing_path(cstr jobid) {

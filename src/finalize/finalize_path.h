@@ -47,10 +47,6 @@ std::string finalize_missing_mount(cstr folder);
 // The operator wants to deliver into that folder although nothing is mounted there any more.
 void finalize_forget_mounts(cstr folder);
 
-// Makes the folder of a delivery, with all that are missing above it. They belong to the group of the folder
-// above them, since another account may run the queue. 0 or a code of cre_dir().
-[[nodiscard]] int finalize_make_folder(cstr folder);
-
 // What a queued job needs and cannot find: its captures, a folder as above or the home. Else empty, also for
 // a job whose deletion has begun.
 std::string finalize_missing_path(cstr jobid);

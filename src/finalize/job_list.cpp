@@ -30,6 +30,7 @@ finalize_row_t read_row(ktl_cfg_handle_t group) {
                        .result = ktl_cfg_id_get_int(group, "result", 0),
                        .leftovers = ktl_cfg_id_get_int(group, "leftovers", 0),
                        .uploads = ktl_cfg_id_get_int(group, "uploads", 0),
+                       .gone = ktl_cfg_id_get_int(group, "gone", 0),
                        .waits_for = ktl_cfg_id_get_str(group, "waits_for", ""),
                        .failed_at = ktl_cfg_id_get_str(group, "failed_at", "")};
     if (row.status == 0 || row.status == FINALIZE_RUNNING)
@@ -51,8 +52,10 @@ void write_row(ktl_cfg_handle_t list, const finalize_row_t &row) {
     ktl_cfg_id_set_str(group, "capture_path", row.capture_path);
     ktl_cfg_id_set_str(group, "image_path", row.image_path);
     ktl_cfg_id_set_int(group, "Status", row.status == FINALIZE_RUNNING ? FINALIZE_WAIT : row.status);
-    for (auto [key, number] :
-         {std::pair("result", row.result), {"leftovers", row.leftovers}, {"uploads", row.uploads}})
+    for (auto [key, number] : {std::pair("result", row.result),
+                               {"leftovers", row.leftovers},
+                               {"uploads", row.uploads},
+                               {"gone", row.gone}})
         if (number)
             ktl_cfg_id_set_int(group, key, number);
     if (!row.waits_for.empty())
@@ -87,10 +90,13 @@ finalize_row_t finalize_row_of(cstr jobid, const finalize_ticket_t &request) {
             .capture_path = request.capture_path,
             .image_path = tvk_path_to_unix(request.image_path),
             .leftovers = request.leftovers,
-            .uploads = request.uploads};
+            .uploads = request.uploads,
+            .gone = request.gone};
 }
 
 std::string finalize_remark(const finalize_row_t &row) {
+    if (row.gone) // first: that page may be in the job only
+        return lingo_get_string("finalize", "A delivered file has gone. The log names it");
     if (row.uploads)
         return lingo_get_string("finalize",
                                 "Its files are uploaded later. Delete the job once they are on the server");

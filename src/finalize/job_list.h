@@ -19,6 +19,7 @@ struct finalize_row_t {
     int result = 0;        // of one that has failed; 0 where only its log tells
     int leftovers = 0;     // files of its earlier runs that are still beside those of the last
     int uploads = 0;       // its files may yet fail to reach their server
+    int gone = 0;          // a file has vanished since it was delivered
     std::string waits_for; // the path that a waiting job misses, or FINALIZE_NO_ANSWER
     std::string failed_at; // the place of the queue then
     // Not kept

@@ -1,10 +1,10 @@
 #include "finalize/progress.h"
 
 #include "base/core/host.h"
+#include "base/files/dir.h"
 #include "base/files/misc_io.h"
 #include "base/files/own_mode.h"
 #include "finalize/command_file.h"
-#include "finalize/finalize_path.h"
 #include "finalize/queue_owner.h"
 #include "finalize/status.h"
 
@@ -102,7 +102,7 @@ void progress::step_back(int position) {
 
 bool progress::make_folder(const std::string &folder) {
     struct stat status {};
-    if (tvk_stat(folder, status) != 0 && (finalize_make_folder(folder) != 0 || tvk_stat(folder, status) != 0))
+    if (tvk_stat(folder, status) != 0 && (make_shared_folder(folder) != 0 || tvk_stat(folder, status) != 0))
         return false;
     if (!unsynced_.contains(status.st_dev))
         unsynced_.emplace(status.st_dev, tvk_open(folder, O_RDONLY));

@@ -55,6 +55,7 @@ void read_marker(finalize_row_t &row, finalize_marker marker) {
         row.image_path = tvk_path_to_unix(request->image_path);
         row.leftovers = request->leftovers;
         row.uploads = request->uploads;
+        row.gone = request->gone;
     }
 }
 

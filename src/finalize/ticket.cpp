@@ -176,7 +176,8 @@ finalize_ticket_t finalize_read_ticket(ktl_cfg_t &marker) {
             .output_complete = number(FINALIZE_KEY_OUTPUT_COMPLETE),
             .outcome = number(FINALIZE_KEY_OUTCOME),
             .leftovers = number(FINALIZE_KEY_LEFTOVERS),
-            .uploads = number(FINALIZE_KEY_UPLOADS)};
+            .uploads = number(FINALIZE_KEY_UPLOADS),
+            .gone = number(FINALIZE_KEY_GONE)};
 }
 
 bool finalize_note_in_ticket(cstr jobid, finalize_notes_t notes) {

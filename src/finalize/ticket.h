@@ -70,6 +70,7 @@ struct finalize_ticket_t {
     int outcome = 0;          // the state in which a run has ended well; the queue may not have heard of it
     int leftovers = 0;        // files of earlier runs that this one has neither made nor removed
     int uploads = 0;          // the files may yet fail to reach their server
+    int gone = 0;             // a file has vanished since it was delivered
 
     // Then the rest of the job's pages are in its captures or in an earlier delivery only.
     bool takes_marked_pages() const {
@@ -98,6 +99,7 @@ inline constexpr const char *FINALIZE_KEY_OUTPUT_COMPLETE = "FinalizeJob.OutputC
 inline constexpr const char *FINALIZE_KEY_OUTCOME = "FinalizeJob.Outcome";
 inline constexpr const char *FINALIZE_KEY_LEFTOVERS = "FinalizeJob.Leftovers";
 inline constexpr const char *FINALIZE_KEY_UPLOADS = "FinalizeJob.Uploads";
+inline constexpr const char *FINALIZE_KEY_GONE = "FinalizeJob.Gone";
 
 std::string finalize_marker_path(cstr jobid, finalize_marker marker);
 bool finalize_marker_exists(cstr jobid, finalize_marker marker);

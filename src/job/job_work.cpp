@@ -47,7 +47,7 @@ void make_finalize_path(cstr definition) {
     std::string top = ktl_env_get_global_finalize_path();
     if (top.empty() || !path.starts_with(top + '/'))
         return;
-    const auto made = ktl::ask_aside([=] { return !tvk_exists(top) || cre_dir(nullptr, path) == 0; });
+    const auto made = ktl::ask_aside([=] { return !tvk_exists(top) || ktl::make_shared_folder(path) == 0; });
     if (!made)
         ktl::ui_port.status(
             lingo_sym_get_str({{"PATH", path}}, "finalize", "The server of %PATH% does not answer."),

@@ -7,7 +7,9 @@
 #include <filesystem>
 #include <future>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 using ktl::test::file_exists;
@@ -150,6 +152,21 @@ TEST(Start, WhatTheUserChangedStays) {
     EXPECT_EQ(int_in(w.shared + "/global-symbols", "GlobalSymbols.SkvSrvPort"), 9090);
     EXPECT_NE(read_file(w.shared + "/scanner/0000000001").find("127.0.0.1:9090"), std::string::npos);
     EXPECT_NE(read_file(w.user_cfg + "/ktl.ktl-cfg").find("\"j1\""), std::string::npos);
+}
+
+TEST(Start, TheFinalizePathIsForTheGroupOfTheFolderAbove) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root has two groups at hand";
+    constexpr gid_t group = 100;
+    workstation w;
+    const std::string server = w.home / "server", books = server + "/books";
+    w.start({"KTL_PATH_FINALIZED_IMAGES=" + books});
+    fs::create_directory(server);
+    ASSERT_EQ(::chown(server.c_str(), uid_t(-1), group), 0);
+    w.start();
+    struct stat status {};
+    ASSERT_EQ(::stat(books.c_str(), &status), 0);
+    EXPECT_EQ(status.st_gid, group);
 }
 
 TEST(Start, ASecondProgramLeavesTheSettingsOfTheFirstAlone) {

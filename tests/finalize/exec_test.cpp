@@ -515,6 +515,41 @@ TEST_F(Exec, OnlyAPageScriptMayCarryFilesOffWhoseCapturesThenGo) {
     }
 }
 
+// Who was told to delete the job once its files are on the server would lose the page.
+TEST_F(Exec, AFileThatHasGoneIsNotTakenForOneThatIsUploadedLater) {
+    const struct {
+        const char *what, *script;
+        int selection;
+        bool loses_page;
+    } cases[] = {
+        {"nothing is lost", "", FINALIZE_ALL_IMAGES, false},
+        {"a file is lost", "", FINALIZE_ALL_IMAGES, true},
+        {"beside a page script", "true", FINALIZE_ALL_IMAGES, true},
+        {"of a part of the book", "", FINALIZE_MARKED_IMAGES_NORMAL, true},
+    };
+    for (int number = 0; const auto &[what, script, selection, loses_page] : cases) {
+        SCOPED_TRACE(what);
+        scanned_job book(root / std::to_string(number++), 3);
+        for (int page : {1, 2, 3})
+            book.change_entry(page, [](img_list_entry_t &entry) { entry.uflags = IMG_UFLAG_MARKED; });
+        write_file(root / "batch", script);
+        book.definition.finalize_batch = *script ? root / "batch" : "";
+        book.use_formats({"image"});
+        book.enqueue({.selection = selection});
+        ASSERT_EQ(finalize_create_job_file(book.id), 0);
+        auto lose = [&](int, int position) {
+            if (loses_page && position == 1)
+                fs::remove(book.destination + "/book-0001.jpg");
+            return 0;
+        };
+        EXPECT_EQ(finalize_exec_job_file(book.id, outcome, lose), 0);
+        EXPECT_EQ(outcome, FINALIZE_READY);
+        const auto ticket = finalize_read_ticket(book.id, finalize_marker::job);
+        EXPECT_EQ(ticket->gone, loses_page);
+        EXPECT_FALSE(ticket->uploads);
+    }
+}
+
 TEST_F(Exec, AMissingFinalizePathIsNotMade) {
     fs::remove_all(job.out);
     const std::string share = root / "share";

@@ -1,5 +1,6 @@
 // Jobs whose disk or server is mounted right at the place to which they deliver.
 #include "base/core/host.h"
+#include "base/files/dir.h"
 #include "finalize/create.h"
 #include "finalize/exec.h"
 #include "finalize/finalize_path.h"
@@ -9,6 +10,7 @@
 #include "test-support/wait.h"
 
 #include <filesystem>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -154,12 +156,28 @@ TEST_F(FinalizePath, TheFolderOfABookIsForTheGroupOfTheFolderAbove) {
     constexpr unsigned colleague = 65534, group = 100;
     fs::create_directory(job.out);
     ASSERT_EQ(::chown(job.out.c_str(), 0, group), 0);
-    ASSERT_EQ(finalize_make_folder(job.out + "/shelf/book"), 0);
+    ASSERT_EQ(ktl::make_shared_folder(job.out + "/shelf/book"), 0);
     for (const char *folder : {"/shelf", "/shelf/book"}) {
         struct stat status {};
         ASSERT_EQ(::stat((job.out + folder).c_str(), &status), 0);
         EXPECT_EQ(status.st_gid, group) << folder;
     }
+
+    // So that another account, which has asked for them, can read the files.
+    const auto group_of = [](const std::string &file) {
+        struct stat status {};
+        return ::stat(file.c_str(), &status) == 0 ? status.st_gid : -1;
+    };
+    const gid_t own = group_of(job.image_of(1));
+    job.definition.text_files = {.on = true, .path = job.out + "/texts", .entry = "text"};
+    job.definition.trace_log = {.on = true, .path = job.out + "/index", .entry = "entry"};
+    job.save();
+    ASSERT_EQ(finalize(), 0);
+    const file_tree delivered = read_tree(job.out);
+    EXPECT_EQ(delivered.size(), 8u) << "three pages with their texts, a PDF file and a trace log";
+    for (const auto &[file, bytes] : delivered)
+        EXPECT_EQ(group_of(job.out + '/' + file), group) << file;
+    EXPECT_EQ(group_of(job.image_of(1)), own);
 
     // Where it may not write all the same, the job says so.
     for (const std::string &top : {root.path(), env.home.path()}) {
@@ -169,9 +187,24 @@ TEST_F(FinalizePath, TheFolderOfABookIsForTheGroupOfTheFolderAbove) {
             }
         ASSERT_EQ(::chown(top.c_str(), colleague, colleague), 0);
     }
-    EXPECT_EQ(in_child([&] { return ::setresuid(colleague, colleague, colleague) == 0 ? finalize() : -1; }),
-              FINALIZE_ERR_NO_ACCESS)
-        << read_file(job.in_capture("log/exec.log"));
+    const auto finalize_as_colleague = [&] {
+        return in_child([&] {
+            return ::setgroups(0, nullptr) == 0 && ::setresgid(colleague, colleague, colleague) == 0
+                           && ::setresuid(colleague, colleague, colleague) == 0
+                       ? finalize()
+                       : -1;
+        });
+    };
+    EXPECT_EQ(finalize_as_colleague(), FINALIZE_ERR_NO_ACCESS) << read_file(job.in_capture("log/exec.log"));
+
+    // He may not give files to that group, and the log does not say so for each page.
+    for (const char *folder : {"", "/book", "/texts", "/index"})
+        ASSERT_EQ(::chmod((job.out + folder).c_str(), 0777), 0);
+    EXPECT_EQ(finalize_as_colleague(), 0);
+    const std::string log = read_file(job.in_capture("log/exec.log")),
+                      refusal = "keeps the account's own group";
+    EXPECT_NE(log.find(refusal), log.npos);
+    EXPECT_EQ(log.find(refusal), log.rfind(refusal));
 }
 
 } // namespace

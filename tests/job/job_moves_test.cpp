@@ -97,6 +97,22 @@ TEST_F(JobMoves, AKillDuringASaveLeavesOneWholeDefinition) {
     }
 }
 
+TEST_F(JobMoves, TheFinalizePathOfANewJobIsForTheGroupOfTheFolderAbove) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root has two groups at hand";
+    constexpr gid_t group = 100;
+    const std::string top = ktl_env_get_global_finalize_path(), path = top + "/shelf/book";
+    ASSERT_EQ(::chown(top.c_str(), uid_t(-1), group), 0);
+    put(home + "/a/job-index", "version=0\nstring finalize_path \"" + path + "\"\n");
+    fs::create_directories(home + "/disk/1700000000/job");
+    ASSERT_EQ(ktl::store_definition(home + "/a", home + "/disk/1700000000", "book"), 0);
+    for (const std::string &folder : {top + "/shelf", path}) {
+        struct stat status {};
+        ASSERT_EQ(::stat(folder.c_str(), &status), 0) << folder;
+        EXPECT_EQ(status.st_gid, group) << folder;
+    }
+}
+
 TEST_F(JobMoves, AnImportNeverMixesTwoJobs) {
     ktl::job_place job = ktl::test::sample_job(home + "/scans", "book").place;
     std::string there = home + "/there";

@@ -161,6 +161,20 @@ bool tvk_lies_in(cstr folder, cstr outer) {
     return false;
 }
 
+int ktl::make_shared_folder(cstr folder) {
+    std::vector<std::string> made;
+    fs::path above = folder.str();
+    for (; above.has_relative_path() && !tvk_exists(above.string()); above = above.parent_path())
+        made.push_back(above.string());
+    if (int error = cre_dir(nullptr, folder))
+        return error;
+    if (struct stat status{}; tvk_stat(above.string(), status) == 0)
+        for (const std::string &level : made)
+            if (::chown(level.c_str(), uid_t(-1), status.st_gid) != 0)
+                LogPrint(1, "make_shared_folder: INFO >%s< keeps the account's own group\n", level.c_str());
+    return 0;
+}
+
 bool ktl::folder_watch::changed(cstr folder) {
     std::error_code missing;
     auto time = fs::last_write_time(folder.c_str(), missing);

@@ -29,6 +29,10 @@ bool tvk_lies_in(cstr folder, cstr outer);
 
 namespace ktl {
 
+// Makes a folder to which jobs deliver, with all that are missing above it. They belong to the group of the
+// folder above them, since another account may run the queue. 0 or a code of cre_dir().
+[[nodiscard]] int make_shared_folder(cstr folder);
+
 // Tells whether names may have come or gone in a folder since the last call, without reading it.
 class folder_watch {
 public:

@@ -19,7 +19,9 @@ ref<GdkPixbuf> square(guint32 rgba) {
 std::string action_text(const finalize_row_t &row) {
     if (!row.waits_for.empty())
         return lingo_get_string("finalize", "Path missing");
-    if (row.uploads && row.status & FINALIZE_ENDED)
+    if (row.gone && row.status & FINALIZE_ENDED_WELL)
+        return lingo_get_string("finalize", "File gone");
+    if (row.uploads && row.status & FINALIZE_ENDED_WELL)
         return lingo_get_string("finalize", "Delete when uploaded");
     if (row.leftovers && row.status & FINALIZE_ENDED)
         return lingo_sym_get_str({{"FILES", std::to_string(row.leftovers)}}, "finalize",

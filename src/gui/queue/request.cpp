@@ -155,7 +155,7 @@ int delete_trace_file(const parent_t &parent, const std::string &file, const std
 
 // Without an answer of the server the operator knows already.
 int make_folder(const parent_t &parent, const std::string &path, const std::string &error) {
-    const auto result = ask_server(parent, path, [=] { return finalize_make_folder(path); });
+    const auto result = ask_server(parent, path, [=] { return ktl::make_shared_folder(path); });
     return !result ? FINALIZE_REQUEST_CANCELLED : *result != 0 ? refuse(parent, error) : FINALIZE_REQUEST_OK;
 }
 
@@ -384,7 +384,7 @@ void make_finalize_paths(const finalize_ticket_t &ticket) {
         ktl::ask_beside_main_loop([capture = ticket.capture_path, folders = finalize_output_folders(ticket)] {
             return std::ranges::all_of(folders, [&](const std::string &folder) {
                 return !finalize_missing_mount(folder).empty()
-                       || finalize_make_folder(finalize_path_above(capture, folder)) == 0;
+                       || ktl::make_shared_folder(finalize_path_above(capture, folder)) == 0;
             });
         });
     if (!are_made.value_or(false))

@@ -170,7 +170,9 @@ void save(TvkSetup *self) {
     for (const auto &[field, failure] :
          {std::pair(CAPTURE, lingo_get_string("setup", "ERROR: The capture directory cannot be created")),
           {FINALIZE, lingo_get_string("setup", "ERROR: The finalize path cannot be created")}})
-        if (!values[field].empty() && cre_dir(nullptr, values[field]) != 0
+        if (!values[field].empty()
+            && (field == FINALIZE ? ktl::make_shared_folder(values[field]) : cre_dir(nullptr, values[field]))
+                   != 0
             && values[field] != ktl_env_get(env, fields[field].symbol)) {
             check(false, failure);
             if (window)

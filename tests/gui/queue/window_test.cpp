@@ -170,6 +170,27 @@ TEST_F(QueueWindow, TheWholePathIsWithinReach) {
     }));
 }
 
+TEST_F(QueueWindow, NobodyIsToldToDeleteAJobWhosePagesMayBeInNoFile) {
+    submit_slow(job);
+    ASSERT_TRUE(until(0, "2/3", COL_IMAGE_TOTAL));
+    fs::remove(job.destination + "/book-0001.jpg");
+    write_file(root / "go", "");
+    ASSERT_TRUE(until(0, "Ready"));
+    EXPECT_EQ(cell(0, COL_ACTION_STR), "File gone");
+    EXPECT_THAT(visible_texts(window), HasSubstr("Ready. A delivered file has gone. The log names it"));
+    keep_screenshot(window, "finalize-gone");
+
+    scanned_job failed(root / "b", 2); // behind an upload that a power cut may have cut
+    failed.enqueue();
+    ASSERT_TRUE(finalize_note_in_ticket(failed.id, {{FINALIZE_KEY_UPLOADS, 1}}));
+    ASSERT_TRUE(finalize_marker_move(failed.id, finalize_marker::job, finalize_marker::error));
+    gtk_widget_destroy(window);
+    window = gtk_widget_get_toplevel(finalize_init());
+    ASSERT_TRUE(until(1, "Error"));
+    EXPECT_EQ(cell(1, COL_ACTION_STR), "");
+    EXPECT_EQ(cell(0, COL_ACTION_STR), "File gone");
+}
+
 TEST_F(QueueWindow, TellsWhereToLookWhenAnOutsideProgramHasFailed) {
     write_file(root / "batch", "exit 1");
     job.definition.finalize_batch = root / "batch";

@@ -3,6 +3,10 @@
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/scanners/tvk_setup.h"
 
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
 using namespace ktl::test;
 
 namespace {
@@ -19,6 +23,9 @@ struct Setup : scanner_test {
 };
 
 TEST_F(Setup, SavesIntoTheMainConfigurationThatTheProgramHolds) {
+    const gid_t group = ::geteuid() == 0 ? 100 : ::getegid(); // of all who finalize
+    std::filesystem::create_directory(env.home / "server");
+    ASSERT_EQ(::chown((env.home / "server").c_str(), uid_t(-1), group), 0);
     run([this](GtkWidget *dialog) {
         type_into(dialog, "DEFAULT_SCANNER", scanner.host());
         type_into(dialog, "DEFAULT_IMAGE_PATH", env.home / "books\\new");
@@ -30,7 +37,10 @@ TEST_F(Setup, SavesIntoTheMainConfigurationThatTheProgramHolds) {
     });
     EXPECT_EQ(stored_setting("KtlProperties.ScannerId"), "0000000000");
     EXPECT_EQ(stored_setting("KtlProperties.CapturePath"), env.home / "books/new");
-    EXPECT_TRUE(file_exists(env.home / "books/new") && file_exists(env.home / "server/books"));
+    EXPECT_TRUE(file_exists(env.home / "books/new"));
+    struct stat finalize_path {};
+    ASSERT_EQ(::stat((env.home / "server/books").c_str(), &finalize_path), 0);
+    EXPECT_EQ(finalize_path.st_gid, group);
     EXPECT_EQ(ktl_env_get(nullptr, "LANGUAGE_FILE"), "english");
     EXPECT_EQ(ktl_env_get(nullptr, "WORKSTATION_ID"), "desk 7");
     EXPECT_EQ(defined("0000000000").mac, "0a1b2c3d4e5f");
