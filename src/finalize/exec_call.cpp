@@ -106,7 +106,7 @@ void run::call(callpar_t call) {
     }
     if (result != FINALIZE_OK) {
         if (has_begun && finalize_queue_is_own()) { // else what stands there may be all that is left
-            tvk_unlink(call.dstfile);
+            remove_made(call.dstfile);
             delivery_.restore_old(call.dstfile);
         }
         end_if_interrupted();
@@ -198,7 +198,8 @@ int run::attempt_call(const callpar_t &call) {
     int result = FINALIZE_OK;
     for (int retries = call.retry;; retries--) {
         check_queue();
-        tvk_unlink(call.dstfile);
+        delivery_.check_folder();
+        remove_made(call.dstfile);
         result = make_file(args, call);
         // Converters may end with 0 after a failed write, and OCR after an image that it could not read.
         if (std::string made = cstr(call.tmpfile).not_empty().value_or(call.dstfile);
@@ -215,6 +216,7 @@ int run::attempt_call(const callpar_t &call) {
         if (retries < 1)
             break;
     }
+    delivery_.check_folder(); // before a copy replaces what stands there now
     if (result == FINALIZE_OK && !call.tmpfile.empty()
         && tvk_copy_file(call.tmpfile, call.dstfile, COPY_SHARED | COPY_LAZY) != 0) {
         log_.line("finalize_exec_call ERROR copy file >%s<->%s<", call.tmpfile.c_str(), call.dstfile.c_str());
@@ -264,6 +266,7 @@ int run::make_file(std::vector<std::string> args, const callpar_t &call) {
     } else {
         return run_program(args, call.logfile);
     }
+    delivery_.check_folder();
     if (result == FINALIZE_OK && tvk_copy_file(passing, file, COPY_SHARED | COPY_LAZY) != 0)
         result = FINALIZE_ERR_COPY;
     tvk_unlink(passing);
@@ -351,7 +354,7 @@ void run::batch(const statement_t &statement) {
     }
     if (result != FINALIZE_OK) {
         check_queue();
-        tvk_unlink(dst);
+        remove_made(dst);
         end_if_interrupted();
     }
     if (result != FINALIZE_OK || diagnostics_on()) {

@@ -65,7 +65,20 @@ bool run::make_folder_for(const std::string &file) {
                   folder.c_str());
     delivery_.begin(file, cur_pos_, !srcid_.empty());
     progress_.begin_outputs(cur_pos_, has_cleared_);
-    return progress_.make_folder(folder);
+    const bool is_made = progress_.make_folder(folder);
+    output_folder_.reset(tvk_open(folder, O_PATH | O_DIRECTORY));
+    timespec now{};
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now); // which gives the files their times
+    output_begun_ = now.tv_sec * std::int64_t(1'000'000'000) + now.tv_nsec;
+    return is_made;
+}
+
+// What a program has left under that name. On a disk or server that has come back meanwhile stands a page of
+// an earlier delivery.
+void run::remove_made(const std::string &file) const {
+    if (!output_folder_ || is_still_at(output_folder_.get(), folder_of(file))
+        || finalize_change_time(file) >= output_begun_)
+        tvk_unlink(file);
 }
 
 std::string run::source_of(const statement_t &statement) {
@@ -149,8 +162,10 @@ void run::remove(const statement_t &statement) {
         log_.line("finalize_exec_%s WARNING no file", kind->operation);
     if (clears_the_way) {
         check_queue();
-        if (keyword == key("delete_dst_dir"))
+        if (keyword == key("delete_dst_dir")) {
             delivery_.answered().check_folder(log_);
+            delivery_.check_folder(); // that look has taken its time
+        }
         has_cleared_ = true;
     }
     if (is_there && keyword == key("delete_dir")) {

@@ -8,7 +8,9 @@
 #include "base/files/path.h"
 #include "cfg/ktl_cfg_tools.h"
 #include "common/ktl_env.h"
+#include "finalize/command_file.h"
 #include "finalize/job_script.h"
+#include "finalize/removal_list.h"
 #include "finalize/status.h"
 #include "job/job_files.h"
 
@@ -64,10 +66,10 @@ void note_mounts(const std::set<std::string> &mounts) {
 }
 
 // Also of a folder that is bound to another one, and without opening it. The mount of a server that is off
-// may still be there, so the server is asked.
-bool is_mount_point(const std::string &folder) {
+// may still be there, so the server is asked; with AT_STATX_DONT_SYNC only the mount counts.
+bool is_mount_point(const std::string &folder, int ask = AT_STATX_FORCE_SYNC) {
     struct statx status {};
-    return ::statx(AT_FDCWD, folder.c_str(), AT_STATX_FORCE_SYNC, STATX_TYPE, &status) == 0
+    return ::statx(AT_FDCWD, folder.c_str(), ask, STATX_TYPE, &status) == 0
            && status.stx_attributes & STATX_ATTR_MOUNT_ROOT;
 }
 
@@ -77,6 +79,31 @@ std::string mount_point_of(const std::string &folder) {
     while (above.has_relative_path() && !is_mount_point(above.string()))
         above = above.parent_path();
     return (above / "").string();
+}
+
+// Whether the names below a folder may lie on another disk or server: it is a link, a mount point, or called
+// like one that is noted. One look, since a book may have a folder for each page.
+bool may_lead_elsewhere(const fs::path &folder, const std::set<std::string> &noted) {
+    struct statx status {};
+    return (::statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW | AT_STATX_DONT_SYNC, STATX_TYPE, &status)
+                == 0
+            && (S_ISLNK(status.stx_mode) || status.stx_attributes & STATX_ATTR_MOUNT_ROOT))
+           || std::ranges::any_of(noted, [&](const fs::path &mount) {
+                  return mount.parent_path().filename() == folder.filename();
+              });
+}
+
+// The first folder on the way that is not there and that this account cannot make. Empty for none.
+std::string missing_on_the_way(fs::path folder) {
+    std::string missing;
+    bool can_be_made = true;
+    struct stat status {};
+    for (; folder.has_relative_path() && tvk_stat(folder.string(), status) != 0;
+         folder = folder.parent_path()) {
+        missing = folder;
+        can_be_made &= ::lstat(missing.c_str(), &status) != 0 && errno == ENOENT; // else its disk is off
+    }
+    return can_be_made && tvk_access(folder.string(), W_OK) == 0 ? "" : missing;
 }
 
 } // namespace
@@ -135,6 +162,16 @@ std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket
                                                                : ticket.image_path,
                                      outputs.text_path, outputs.trace_path};
     std::erase(folders, "");
+    // Before the build the list is that of an earlier run.
+    if (!ticket.image_path.empty() && tvk_exists(ktl::finalize::command_file_path(ticket.capture_path))) {
+        const std::set<std::string> noted = noted_mounts();
+        std::set<fs::path> known(folders.begin(), folders.end());
+        for (const auto &file : ktl::finalize::read_removal_list(ticket.capture_path).files)
+            for (fs::path folder = fs::path(file.path).parent_path();
+                 folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path())
+                if (may_lead_elsewhere(folder, noted))
+                    folders.push_back(folder.string());
+    }
     return folders;
 }
 
@@ -154,28 +191,34 @@ std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobi
     return jobs;
 }
 
-std::string finalize_missing_mount(cstr folder) {
+std::string finalize_missing_mount(cstr folder, bool or_inside) {
     const std::string real = tvk_real_folder(folder);
     for (const std::string &mount : noted_mounts())
-        if (real.starts_with(mount) && !is_mount_point(mount))
+        if ((real.starts_with(mount) || (or_inside && mount.starts_with(real)))
+            && !is_mount_point(mount, AT_STATX_DONT_SYNC))
             return fs::path(mount).parent_path().string();
     return "";
 }
 
 std::string finalize_missing_folder(cstr capture_path, const std::vector<std::string> &folders) {
+    std::set<std::string> mounts = noted_mounts();
     std::vector<std::string> paths;
     for (const std::string &folder : folders) {
+        for (const std::string &mount : mounts)
+            if (tvk_real_folder(folder).starts_with(mount) && !is_mount_point(mount))
+                return fs::path(mount).parent_path().string();
         auto holds_folder = [&](const std::string &path) { return tvk_lies_in(folder, path); };
-        if (std::ranges::none_of(paths, holds_folder)) { // else such as texts beside the images
-            paths.push_back(finalize_path_above(capture_path, folder));
-            struct stat status {}; // tvk_exists() does not ask the server of a mount point
+        if (std::ranges::any_of(paths, holds_folder)) // such as texts beside the images
+            continue;
+        paths.push_back(finalize_path_above(capture_path, folder));
+        struct stat status {}; // tvk_exists() does not ask the server of a mount point
+        if (folder == folders[0] || std::ranges::count(finalize_paths(capture_path), paths.back())) {
             if (tvk_stat(paths.back(), status) != 0)
                 return paths.back();
+        } else if (const std::string missing = missing_on_the_way(folder); !missing.empty()) {
+            return missing;
         }
-        if (const std::string mount = finalize_missing_mount(folder); !mount.empty())
-            return mount;
     }
-    std::set<std::string> mounts = noted_mounts();
     for (const std::string &folder : folders)
         mounts.insert(mount_point_of(tvk_real_folder(folder)));
     mounts.erase("/");
@@ -183,11 +226,9 @@ std::string finalize_missing_folder(cstr capture_path, const std::vector<std::st
     return "";
 }
 
-void finalize_forget_mounts(cstr folder) {
+void finalize_forget_mount(cstr mount) {
     std::set<std::string> mounts = noted_mounts();
-    std::erase_if(mounts, [real = tvk_real_folder(folder)](const std::string &mount) {
-        return real.starts_with(mount);
-    });
+    mounts.erase((fs::path(mount.str()) / "").string());
     note_mounts(mounts);
 }
 

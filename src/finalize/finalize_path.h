@@ -36,16 +36,20 @@ std::optional<finalize_outputs_t> finalize_get_outputs(cstr capture_path);
 // name the destination as `image_path`.
 std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid);
 
-// The folders of a job's images, its texts and its trace log, as far as it has them.
+// The folders of a job's images, its texts and its trace log, as far as it has them. Once it is built, also
+// those in them that may lead to a server of their own, such as one for the masters.
 std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket);
 
-// What is missing for these folders of one job: the finalize path above one of them, or a mount point on the
-// way there. Empty when all are there, and then their mounts are noted.
+// What is missing for these folders of one job, of which the first is that of the images: a mount point on
+// the way to one of them, or the finalize path above it. Elsewhere the texts and the trace log may have new
+// folders for each book: there it is the first that this account cannot make. Empty when all are there, and
+// then their mounts are noted.
 std::string finalize_missing_folder(cstr capture_path, const std::vector<std::string> &folders);
-// The mount that is missing for a folder, which must then not be made. Empty for none.
-std::string finalize_missing_mount(cstr folder);
-// The operator wants to deliver into that folder although nothing is mounted there any more.
-void finalize_forget_mounts(cstr folder);
+// A noted mount point on the way to a folder, or also inside it, at which nothing is mounted: the folder must
+// then not be made. Empty for none.
+std::string finalize_missing_mount(cstr folder, bool or_inside = false);
+// The operator knows that it is a plain folder now.
+void finalize_forget_mount(cstr mount);
 
 // What a queued job needs and cannot find: its captures, a folder as above or the home. Else empty, also for
 // a job whose deletion has begun.

@@ -419,6 +419,7 @@ void finalize_queue::apply(finalize_row_t &row, const finalize_status_t &report)
         break;
     case FINALIZE_REPORT_NO_PATH:
         set_status(row, FINALIZE_WAIT);
+        row.action = 0; // whoever watches would take it for running
         row.waits_for = report.path.empty() ? FINALIZE_NO_ANSWER : report.path;
         break;
     case FINALIZE_REPORT_CREATE_PROGRESS:

@@ -59,6 +59,7 @@ private:
 
     // exec_files.cpp
     bool make_folder_for(const std::string &file);
+    void remove_made(const std::string &file) const;
     std::string source_of(const statement_t &statement);
     bool transfer(const statement_t &statement); // false for one that moves and copies nothing
     void copy_folder(const std::string &src, const std::string &dst);
@@ -104,6 +105,8 @@ private:
     std::string srcid_;             // the page that the statements are about
     std::list<work_folder> lent_;   // copies of that page
     std::vector<int> left_running_; // sessions in which scripts have left something running
+    unique_fd output_folder_;       // of the file at hand,
+    std::int64_t output_begun_ = 0; // and since when that is made, as a finalize_change_time()
     std::string output_;            // of the last outside program
     std::pair<std::optional<conversion_t>, std::string> last_conversion_; // of the last program, and its file
     int errors_ = 0;

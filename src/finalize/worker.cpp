@@ -60,9 +60,14 @@ void finalize_thread_t::finalize() {
         tell({FINALIZE_REPORT_EXEC}); // that phase has the log
         return report_success(outcome);
     }
-    const auto missing = ktl::ask_aside([jobid = jobid] { return finalize_missing_path(jobid); });
-    if (!missing || !missing->empty())
-        return report({.code = FINALIZE_REPORT_NO_PATH, .path = missing.value_or("")});
+    auto lacks_path = [this] {
+        const auto missing = ktl::ask_aside([jobid = jobid] { return finalize_missing_path(jobid); });
+        if (!missing || !missing->empty())
+            report({.code = FINALIZE_REPORT_NO_PATH, .path = missing.value_or("")});
+        return !missing || !missing->empty();
+    };
+    if (lacks_path())
+        return;
     report({FINALIZE_REPORT_START});
     LogPrint(1, "finalize_thread: create job file\n");
     report({FINALIZE_REPORT_CREATE});
@@ -71,6 +76,8 @@ void finalize_thread_t::finalize() {
         LogPrint(1, "finalize_thread: ERROR create job file %d\n", result);
         return report({.code = FINALIZE_REPORT_ERROR, .result = result});
     }
+    if (lacks_path()) // now that all names are known
+        return;
     LogPrint(1, "finalize_thread: exec job file\n");
     report({FINALIZE_REPORT_EXEC});
     int outcome = 0;

@@ -571,6 +571,26 @@ TEST_F(Exec, NothingStaysInTheEmptyFolderWhereADiskWasMounted) {
     EXPECT_TRUE(fs::exists(job.image_of(1)));
 }
 
+TEST_F(Exec, AServerThatReturnsDuringAProgramKeepsThePageThatStandsThere) {
+    const std::string out = job.destination, server = root / "server";
+    for (const char *statement :
+         {R"(call 0 0 "OUT/1" "sh ROOT/program")", R"(finalize_batch "images" "1" 1)"})
+        for (const char *status : {"0", "1"}) {
+            for (const std::string &folder : {out, server, root / "below"})
+                fs::remove_all(folder);
+            job.enqueue();
+            fs::create_directory(server);
+            write_file(server + "/1", "of an earlier delivery");
+            ::usleep(20'000); // until its disk tells another time
+            write_file(root / "program",
+                       "mv " + out + ' ' + root / "below; mv " + server + ' ' + out + "; exit " + status);
+            EXPECT_NE(run(R"(start "file-list" )" + std::string(statement) + R"( finish "file-list")",
+                          "batch_file \"" + root / "program" + "\""),
+                      0);
+            EXPECT_EQ(output("1"), "of an earlier delivery") << statement << status;
+        }
+}
+
 TEST_F(Exec, CollectedErrorsBecomeMessagesAndSaveTheCaptures) {
     finalize_prop.error_collection_mode = 1;
     EXPECT_EQ(run(R"(start "file-list" srcid "0000/0001" call 0 0 "OUT/1" "sh -c 'echo too dark; false'"

@@ -78,7 +78,7 @@ TEST_F(FinalizePath, AServerThatIsOffIsMissingWhateverItsPlaceIs) {
         EXPECT_EQ(read_tree(server.folder()).size(), delivered.size());
 
         server.unmount();
-        finalize_forget_mounts(server / "books");
+        finalize_forget_mount(server.path());
         EXPECT_EQ(missing(), "") << "the operator wants it so";
     }
 }
@@ -89,9 +89,50 @@ TEST_F(FinalizePath, AServerThatAnswersNothingIsMissingWhereItIsMounted) {
     job.save();
     job.enqueue();
     EXPECT_EQ(missing(), "");
-    finalize_forget_mounts(server.path());
+    finalize_forget_mount(server.path());
     server.behave("off");
     EXPECT_TRUE(wait_until([&] { return missing() == server.path(); }));
+}
+
+TEST_F(FinalizePath, SomeFilesMayHaveAServerOfTheirOwn) {
+    share server;
+    const fs::path masters = server.path();
+    job.definition.image_path = masters.parent_path();
+    job.definition.formats[0].name = masters.filename().string() + "/%d(page_number)";
+    job.use_formats({"image"});
+    ASSERT_EQ(finalize(), 0);
+
+    server.unmount();
+    job.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+    EXPECT_EQ(missing(), "") << "it is not built, and may make other files than last time";
+    ASSERT_EQ(finalize_create_job_file(job.id), 0);
+    EXPECT_EQ(missing(), server.path());
+    server.mount();
+    EXPECT_EQ(missing(), "");
+    auto go = [&](int, int) {
+        server.unmount();
+        return 0;
+    };
+    EXPECT_EQ(finalize_exec_job_file(job.id, outcome, go), FINALIZE_ERR_NO_DESTINATION);
+    EXPECT_TRUE(fs::exists(job.image_of(1)));
+}
+
+TEST_F(FinalizePath, TheTextsOfEachBookMayHaveNewFolders) {
+    share server;
+    fs::create_directory_symlink(root / "disk", root / "link");
+    const std::pair<std::string, std::string> cases[] = {
+        {root.path(), ""}, {root / "link", root / "link"}, {server.path(), server.path()}};
+    server.behave("off"); // and nobody has delivered there
+    for (const auto &[store, wanted] : cases) {
+        job.definition.text_files = {.on = true, .path = store + "/%s(job_name)/alto", .entry = "text"};
+        job.save();
+        job.enqueue({.delete_job = FINALIZE_THEN_DELETE});
+        EXPECT_TRUE(wait_until([&] { return missing() == wanted; })) << missing();
+    }
+    job.definition.text_files.path = root / "%s(job_name)/alto";
+    job.save();
+    EXPECT_EQ(finalize({.delete_job = FINALIZE_THEN_DELETE}), 0);
+    EXPECT_EQ(read_tree(root / "book/alto").size(), 3);
 }
 
 TEST_F(FinalizePath, AServerOfTheTextsThatGoesInTheMidstIsWaitedFor) {

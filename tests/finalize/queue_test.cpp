@@ -269,6 +269,30 @@ TEST_F(Queue, AMissingFolderHoldsOnlyItsOwnJobAndOnlyUntilItIsBack) {
     }
 }
 
+TEST_F(Queue, AJobWaitsAlsoForAServerThatOnlySomeOfItsFilesHave) {
+    share server;
+    scanned_job &book = jobs.emplace_back(root.path(), 1);
+    book.definition.image_path = fs::path(server.path()).parent_path();
+    book.definition.formats[0].name = fs::path(server.path()).filename().string() + "/%d(page_number)";
+    book.use_formats({"image"});
+    const auto until = [&](auto done) {
+        return work_until([&] {
+            queue->check_new_jobs();
+            queue->start_jobs();
+            return done(*queue->find(book.id));
+        });
+    };
+    book.submit();
+    ASSERT_TRUE(until([](const finalize_row_t &row) { return row.status == FINALIZE_READY; }));
+    server.unmount();
+    book.submit({.delete_job = FINALIZE_THEN_DELETE});
+    ASSERT_TRUE(until([&](const finalize_row_t &row) { return row.waits_for == server.path(); }));
+    EXPECT_TRUE(fs::is_empty(server.path()));
+    server.mount();
+    EXPECT_TRUE(until([](const finalize_row_t &row) { return row.status == FINALIZE_FINALIZED_DELETED; }));
+    EXPECT_EQ(names_in(server.folder()), std::vector<std::string>{"1.jpg"});
+}
+
 TEST_F(Queue, AWaitingJobNamesWhatIsMissingNow) {
     const std::string id = add_job(), out = jobs.back().out, captures = jobs.back().place.capture_path;
     fs::rename(captures, root / "gone");

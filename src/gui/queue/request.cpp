@@ -31,7 +31,7 @@
 
 namespace {
 
-enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE };
+enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE, IS_PLAIN };
 
 // The window that asked may go while a question is open.
 using parent_t = ktl::weak<>;
@@ -169,14 +169,32 @@ int make_image_folder(const parent_t &parent, const std::string &path) {
 // a folder of the same name on this computer.
 int check_place(const parent_t &parent, const std::string &capture_path,
                 const std::vector<std::string> &folders) {
-    const auto missing =
-        ask_server(parent, folders.back(), [=] { return finalize_missing_folder(capture_path, folders); });
-    if (!missing)
+    const auto found = ask_server(parent, folders.back(), [=] {
+        const std::string mount = finalize_missing_mount(folders.back(), folders.size() == 1);
+        return std::pair(mount, mount.empty() ? finalize_missing_folder(capture_path, folders) : "");
+    });
+    if (!found)
         return FINALIZE_REQUEST_CANCELLED;
-    if (missing->empty())
+    const auto &[mount, missing] = *found;
+    if (!mount.empty()) {
+        const std::string question =
+            lingo_sym_get_str({{"PATH", mount}}, "finalize",
+                              "Nothing is mounted at %PATH% now. Is its disk or network share connected?");
+        const int choice =
+            tvk_status_ask(parent.get(), icon_get("dlg_warning"), question,
+                           {{lingo_get_string("finalize", "Edit"), EDIT},
+                            {lingo_get_string("finalize", "It is a plain folder now"), IS_PLAIN},
+                            {lingo_get_string("finalize", "Cancel"), CANCEL}},
+                           CANCEL);
+        if (choice != IS_PLAIN)
+            return choice == EDIT ? FINALIZE_REQUEST_EDIT : FINALIZE_REQUEST_CANCELLED;
+        finalize_forget_mount(mount); // for all jobs
+        return check_place(parent, capture_path, folders);
+    }
+    if (missing.empty())
         return FINALIZE_REQUEST_OK;
     std::string question =
-        lingo_sym_get_str({{"PATH", *missing}}, "finalize",
+        lingo_sym_get_str({{"PATH", missing}}, "finalize",
                           "The finalize path %PATH% is missing. Is its disk or network share connected?");
     switch (tvk_status_ask(parent.get(), icon_get("dlg_warning"), question,
                            {{lingo_get_string("finalize", "Create it"), CREATE},
@@ -184,8 +202,7 @@ int check_place(const parent_t &parent, const std::string &capture_path,
                             {lingo_get_string("finalize", "Cancel"), CANCEL}},
                            CANCEL)) {
     case CREATE:
-        finalize_forget_mounts(folders.back());
-        return make_image_folder(parent, *missing);
+        return make_image_folder(parent, missing);
     case EDIT:
         return FINALIZE_REQUEST_EDIT;
     }

@@ -30,7 +30,8 @@ struct Request : queue_test {
     static void expect_answers(const std::string &text, const std::vector<std::string> &offered) {
         when_shown("TvkAsk", [=](GtkWidget *box) {
             std::vector<std::string> answers;
-            for (const char *answer : {"Delete", "Overwrite", "Merge", "Create it", "Edit", "Cancel"})
+            for (const char *answer :
+                 {"Delete", "Overwrite", "Merge", "Create it", "Edit", "It is a plain folder now", "Cancel"})
                 if (find(box, answer))
                     answers.push_back(answer);
             EXPECT_EQ(answers, offered);
@@ -125,7 +126,8 @@ TEST_F(Request, WhereAShareWasMountedABookGoesOnlyWithAYes) {
     EXPECT_EQ(finalize(), 0);
     take_ticket();
     server.unmount();
-    expect_answers("The finalize path " + server.path() + " is missing.", {"Create it", "Edit", "Cancel"});
+    const std::string question = "Nothing is mounted at " + server.path() + " now.";
+    expect_answers(question, {"Edit", "It is a plain folder now", "Cancel"});
     EXPECT_EQ(finalize(), 6);
     global_prop.no_ask = 1;
     EXPECT_EQ(finalize(), 0) << "it waits in the queue";
@@ -133,12 +135,53 @@ TEST_F(Request, WhereAShareWasMountedABookGoesOnlyWithAYes) {
     EXPECT_TRUE(fs::is_empty(server.path()));
 
     global_prop.no_ask = 0;
-    answer("TvkAsk", "Is its disk or network share connected?", "Create it");
+    when_shown("TvkAsk", [](GtkWidget *box) {
+        keep_screenshot(box, "finalize-mount");
+        real_click(find(box, "It is a plain folder now"));
+    });
     for (int requests = 0; requests < 2; requests++) { // and no question about the second
         EXPECT_EQ(finalize(), 0);
         EXPECT_TRUE(take_ticket());
     }
     EXPECT_TRUE(fs::exists(server / "book"));
+}
+
+// Who creates a folder for one urgent book must not send the others to the disk of this computer.
+TEST_F(Request, OnlyWhoKnowsThatAMountHasGoneForGoodTakesItOffTheList) {
+    share server;
+    const std::string books = server / "books", question = "Nothing is mounted at " + server.path() + " now.";
+    job.set_value("finalize_path", books);
+    job.definition.image_path = books + "/book";
+    job.save();
+    answer("TvkAsk", "The finalize path " + books + " is missing.", "Create it");
+    for (int requests = 0; requests < 2; requests++) {
+        EXPECT_EQ(finalize(), 0);
+        take_ticket();
+    }
+    server.unmount();
+    for (int requests = 0; requests < 2; requests++) {
+        answer("TvkAsk", question, "Edit");
+        EXPECT_EQ(finalize(), 9);
+    }
+    when_shown("TvkAsk", [&](GtkWidget *box) {
+        answer("TvkAsk", "The finalize path " + books + " is missing.", "Create it");
+        click(box, "It is a plain folder now");
+    });
+    EXPECT_EQ(finalize(), 0);
+    take_ticket();
+
+    server.mount(); // for some files of books that lie beside it
+    EXPECT_EQ(finalize(), 0);
+    take_ticket();
+    job.definition.image_path = fs::path(server.path()).parent_path();
+    job.save();
+    server.unmount();
+    when_shown("TvkAsk", [&](GtkWidget *box) {
+        EXPECT_THAT(visible_texts(box), testing::HasSubstr(question));
+        answer("TvkAsk", "exist", "Merge");
+        click(box, "It is a plain folder now");
+    });
+    EXPECT_EQ(finalize(), 0);
 }
 
 TEST_F(Request, AServerThatWakesUpSlowlyIsWaitedForAsLongAsTheOperatorLikes) {
