@@ -1,9 +1,9 @@
 // The files that a run delivers: whether their folder is still there, whose file stands under each name, and
 // what becomes of it.
 //
-// A file that may be replaced waits beside the new one, as ".NAME.old", until that is whole; when the run is
-// broken off it comes back. After an end in order the removal list tells by size and time which files are the
-// job's own. After a kill or a power cut all that stand under its names are.
+// A file that a program or a page script may replace waits beside the new one, as ".NAME.old", until that is
+// whole; when the run is broken off it comes back. After an end in order the removal list tells by size and
+// time which files are the job's own. After a kill or a power cut all that stand under its names are.
 #pragma once
 
 #include "finalize/answers.h"

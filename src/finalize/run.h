@@ -1,4 +1,9 @@
 // One run of a command file; shared by the sources of the interpreter only.
+//
+// A statement that makes a file does so in this order: make_folder_for() notes the file, also one that is
+// there already, since the last look is at all of them; skip_output(), or skip_recovered() for one that may
+// be gone by now, leaves out what an earlier run has done; before a program or a page script keep_old() sets
+// aside what stands there; then comes the work; and save_pos() is last.
 #pragma once
 
 #include "base/files/tvk_lock.h"

@@ -63,7 +63,7 @@ struct finalize_ticket_t {
 
     // Added on the way
     std::string image_path;
-    std::string image_folder; // which folder that was when a run began to write, see run.h
+    std::string image_folder; // which folder that was when a run began to write, see delivery.h
     std::string machine;      // which computer wrote last, and since which start of it
     int safe_position = 0;    // in the command file: what was made up to there outlasts a power cut
     int output_complete = 0;  // everything is made and on disk, and the deletion of the job has begun

@@ -5,7 +5,7 @@
 #include <gdk/gdkx.h>
 #include <poll.h>
 
-// GDK calls these two in place of Xlib's, which make it wait forever for a server that has gone.
+// GDK calls these three in place of Xlib's, which make it wait forever for a server that has gone.
 
 // GDK looks for the window below the pointer in the last one found, until there is none. Without an answer
 // Xlib leaves `child` as it was.
@@ -16,6 +16,16 @@ extern "C" Bool XQueryPointer(Display *display, Window window, Window *root, Win
         return True;
     *child = None;
     return False;
+}
+
+// The icons of a new window are more than Xlib can keep: it waits until the server has taken some.
+extern "C" int XChangeProperty(Display *display, Window window, Atom property, Atom type, int format,
+                               int mode, const unsigned char *data, int count) {
+    static const auto change =
+        reinterpret_cast<decltype(&XChangeProperty)>(::dlsym(RTLD_NEXT, "XChangeProperty"));
+    pollfd connection{ConnectionNumber(display), POLLRDHUP, 0}; // Xlib may not have noticed yet
+    return display->flags & XlibDisplayIOError || ::poll(&connection, 1, 0) > 0
+           || change(display, window, property, type, format, mode, data, count);
 }
 
 // GDK asks for the time in this way, as when a selected text goes.

@@ -97,6 +97,35 @@ TEST_F(KtlProgram, ALogoutThatTakesTheScreenAwayIsNoCrash) {
     EXPECT_EQ(LogCheckCrash(log), 0);
 }
 
+// Such as the box about a scanner that ends at the same moment.
+TEST_F(KtlProgram, AWindowThatOpensAsTheScreenGoesHoldsNobodyUp) {
+    const std::string data = env.home / "data", log = data + "/.Skarvel 6.00/log/scan.log",
+                      signals = env.home / "signals", pid_file = env.home / "pid", opens = "signal-debug-cmd";
+    ASSERT_EQ(run_tool({"ktl", "-home", data, "-cfg", data, "-print-err-msg"}).status, 0);
+    std::string windows; // one after the other
+    for (int window = 0; window < 600; window++)
+        windows += opens + " signal-test\n";
+    write_file(signals, windows);
+    const x_server screen = start_x_server();
+    std::atomic<bool> has_ended = false;
+    ktl::stop_flag stop;
+    const std::jthread user([&] {
+        EXPECT_TRUE(
+            wait_until([&] { return file_exists(log) && read_file(log).find(opens) != std::string::npos; }));
+        const pid_t ktl = std::stoi(read_file(pid_file));
+        ::kill(ktl, SIGSTOP);
+        ::kill(screen.pid, SIGKILL);
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // the next window is due
+        ::kill(ktl, SIGCONT);
+        EXPECT_TRUE(wait_until([&] { return has_ended.load(); }));
+        stop.set();
+    });
+    ktl::run_child({"/bin/sh", "-c", "echo $$ >" + pid_file + "; exec \"$0\" \"$@\"", KTL_BIN_DIR "/ktl",
+                    "-home", data, "-cfg", data, "-tvk", "-signal-test-file", signals},
+                   {}, &stop, {"DISPLAY=" + screen.display});
+    has_ended = true;
+}
+
 // Its process stays, held by the system, until the server answers. Nobody has to wait for that.
 TEST_F(KtlProgram, CanBeLeftWithItsHomeOnADeadServer) {
     const share disk;

@@ -59,8 +59,8 @@ int signal_hotkey_pause(cstr message) {
     tvk_dialog_clr_policy(dialog, TVK_DIALOG_NO_RETURN);
     tvk_dialog_set_policy(dialog, TVK_DIALOG_CENTER);
     GtkWidget *label =
-        gtk_label_new(message.none() ? lingo_get_string("hotkey", "Hotkey execution paused")
-                                     : ktl::valid_utf8(ktl::hotkey_unescaped(message)).c_str());
+        gtk_label_new(message.empty() ? lingo_get_string("hotkey", "Hotkey execution paused")
+                                      : ktl::valid_utf8(ktl::hotkey_unescaped(message)).c_str());
     gtk_label_set_justify(GTK_LABEL(label), GTK_JUSTIFY_CENTER);
     gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
     gtk_box_pack_start(GTK_BOX(dialog->m.user_area), label, FALSE, FALSE, 4);

@@ -92,7 +92,6 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
     if (m.finalizeWin)
         tvk_finalize_check_new_jobs(m.finalizeWin.get());
     m.job_file = job_file;
-    ktl::set_last_job(ktl::last_opened, job_file);
     if (const auto failure = find_folders(ktl)) {
         show_error(ktl, failure);
         return 1;
@@ -133,6 +132,7 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
                         ktl_env_cfg_get_str(nullptr, cfg_key::last_scanner_id, "0000000000"));
     write_configuration();
     m.job_aktive = true;
+    ktl::set_last_job(ktl::last_opened, job_file); // only now: a colleague's must not become it
     m.mode = mode;
     if (mode != KTL_MODE_SCAN || set_up_scanner(ktl, true) != 0)
         enter_mode(ktl, KTL_MODE_VIEWER);

@@ -4,7 +4,7 @@
 //     ktl_script_signal_add(self, "signal-ktl-exit", [self] { close_job(self); });
 //     ktl_script_signal_add(self, "signal-open-url", [](cstr msg) { return open_url(msg); });
 //     ktl_script_signal_add_widget(button, "signal-ktl-single-scan");
-//     ktl_script_signal_send("signal-img-mng-goto-image", "12", {.src = button});
+//     ktl_script_signal_send("signal-img-mng-goto-image", "pos=12", {.src = button});
 //
 // The registry belongs to the GTK thread, where all handlers run, so it has no lock that could be waited for.
 // Sending, updating and setting the sensitivity work from any thread: they hand over and wait. Handlers and

@@ -5,6 +5,7 @@
 #include "gui/editors/keys/hotkey_dialog.h"
 #include "gui/editors/keys/hotkey_page.h"
 #include "gui/signals/hotkey.h"
+#include "gui/signals/signal_hotkey_thread.h"
 
 #include <filesystem>
 #include <gdk/gdkkeysyms.h>
@@ -152,6 +153,31 @@ TEST_F(HotkeyDialog, ThePickerCompletesCommandsAndKeepsTextsInTheirQuotes) {
     click(dialog.get(), "edit");
     gtk_widget_destroy(top());
     EXPECT_FALSE(dialog || window_named("TvkListSel"));
+}
+
+TEST_F(HotkeyDialog, APauseWithoutATextSaysThatItIsOne) {
+    global_prop.tvk_mode = ~0x100;
+    type_into(dialog.get(), "command", "");
+    click(dialog.get(), "edit");
+    GtkWidget *picker = window_named("TvkListSel");
+    answer_prompt("");
+    select_row(find(picker, "offer"), "pause");
+    click(picker, "Append");
+    click(picker, "Select");
+    const auto keys = hotkey_init(top());
+    hotkey_set_key(*keys, GDK_F9, 0, text_in(dialog.get(), "command"), nullptr, nullptr);
+    gtk_widget_destroy(dialog.get());
+    bool was_shown = false;
+    when_shown("HotkeyPause", [&](GtkWidget *pause) {
+        was_shown = true;
+        EXPECT_TRUE(find(pause, "Hotkey execution paused"));
+        keep_screenshot(pause, "pause-without-text");
+        click(pause, "Continue");
+    });
+    settle();
+    xdotool(pointer_to(top(), 2, 2));
+    xdotool({"key", "F9"});
+    EXPECT_TRUE(wait_until([&] { return was_shown && !signal_hotkey_running(); }));
 }
 
 TEST_F(HotkeyDialog, TheMakerEditsAProgram) {

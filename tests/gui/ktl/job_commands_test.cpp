@@ -86,6 +86,27 @@ TEST_F(JobCommands, TheLastJobIsThatOfWhoeverIsLoggedIn) {
     EXPECT_TRUE(has_chosen);
 }
 
+TEST_F(JobCommands, OpenLastLeadsBackToTheOwnJobAfterARefusedOne) {
+    const std::string own = station->new_job();
+    {
+        const auto colleague = img_list_lock(ktl::job_capture_path(first));
+        std::shared_ptr<std::string> said;
+        when_shown("TvkJobBrowser", [&](GtkWidget *browser) {
+            select_row(browser, ktl_job_split_job_id(first).value());
+            said = answer_when_shown("TvkMsg", "Ok");
+            click(browser, "Open");
+        });
+        ktl_script_signal_send("signal-ktl-job-select");
+        EXPECT_TRUE(wait_until([&] { return said->find("open in another program") != said->npos; }));
+        EXPECT_FALSE(m.job_aktive);
+    }
+    settle();
+    xdotool(pointer_to(m.status, 5, 5));
+    xdotool({"key", "ctrl+l"});
+    ASSERT_TRUE(wait_until([&] { return m.job_aktive; }));
+    EXPECT_EQ(m.job_file, own);
+}
+
 TEST_F(JobCommands, ANameThatNoFileCanHaveIsToldUntilItIsMended) {
     const std::string file = KTL_ENV->path_job_templates + "/book/image-names", usual = "%s(job_name)-%04d";
     std::string names = read_file(file);

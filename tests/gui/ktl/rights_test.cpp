@@ -1,6 +1,7 @@
 // What an operator cannot do, whichever way the command comes.
 #include "test-ktl/workstation.h"
 
+#include "common/last_job.h"
 #include "finalize/ticket.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/jobs/job_window.h"
@@ -10,6 +11,7 @@
 #include "gui/signals/signal_hotkey_thread.h"
 #include "gui/signals/signal_record.h"
 #include "gui/toolkit/main_thread.h"
+#include "gui/users/user_file.h"
 #include "job/job_files.h"
 #include "test-gui/gui_test.h"
 #include "test-gui/list_rows.h"
@@ -253,6 +255,32 @@ TEST_F(Operator, WhoLogsOutHasHisJobInTheQueueFirst) {
     ktl::post_to_main_thread([] { ktl_script_signal_send("signal-ktl-logout"); }); // before the page is there
     ktl_script_signal_send("signal-ktl-finalize");
     EXPECT_TRUE(wait_until([&] { return was_asked; }));
+}
+
+TEST_F(Operator, WhoGoesOnInAnotherOnesBookFindsItAsHisLast) {
+    log_in_without({});
+    modes_set_user("vera");
+    station->new_job(); // her last one so far
+    modes_set_user("olga");
+    const std::string book = station->new_job();
+    const auto users = ktl_cfg_new(KTL_ENV->file_dst_user_list, 0);
+    user_file_put(*users, {"vera", USER_OPERATOR});
+    ASSERT_EQ(ktl_cfg_write(users.get()), 0);
+    when_shown("TvkLogin", [this](GtkWidget *login) {
+        EXPECT_EQ(ktl::last_job(ktl::last_opened), job) << "that of whoever works without a login";
+        click(login, "Ok");
+    });
+    ktl_script_signal_send("signal-ktl-logout");
+    ASSERT_EQ(modes_get_user(), "vera");
+    for (const char *user : {"vera", "olga"}) {
+        modes_set_user(user);
+        tvk_ktl_close_job(station->ktl.get());
+        settle();
+        xdotool(pointer_to(m.status, 5, 5));
+        xdotool({"key", "ctrl+l"});
+        ASSERT_TRUE(wait_until([&] { return m.job_aktive; })) << user;
+        EXPECT_EQ(m.job_file, book) << user;
+    }
 }
 
 TEST_F(Operator, WhoLogsOutEndsTheBatchAfterItsSheet) {
