@@ -79,7 +79,7 @@ function(ktl_test name)
   target_link_libraries(${name} PRIVATE ${ARG_USES} test-support GTest::gtest_main ktl_flags)
   add_dependencies(${name} data ${ARG_PROGRAMS})
   # GLib's own allocator would hide leaks and freed widgets from the sanitizers.
-  # Pretty, the values that cannot print themselves are bytes and addresses.
+  # Names with the values of parameters would be full of bytes and addresses.
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES
                        PROPERTIES TIMEOUT 300 ENVIRONMENT G_SLICE=always-malloc)
 endfunction()

@@ -126,13 +126,18 @@ int open_job(TvkKtl *ktl, const std::string &job_file, int mode) {
     // Or it would be offered for deletion as finalized, with pages that no output holds.
     if (mode == KTL_MODE_SCAN)
         finalize_mark_modified(id);
-    tvk_img_mng_on_change(m.img_mng, [id] { finalize_mark_modified(id); }); // in viewer mode
+    tvk_img_mng_on_change(m.img_mng, [id, job_file] {
+        finalize_mark_modified(id); // in viewer mode
+        // Somebody else may have logged in, and goes on in this book.
+        if (ktl::last_job(ktl::last_opened) != job_file)
+            ktl::set_last_job(ktl::last_opened, job_file);
+    });
 
     ktl_env_cfg_set_str(nullptr, cfg_key::scanner_id,
                         ktl_env_cfg_get_str(nullptr, cfg_key::last_scanner_id, "0000000000"));
     write_configuration();
     m.job_aktive = true;
-    ktl::set_last_job(ktl::last_opened, job_file); // only now: a colleague's must not become it
+    ktl::set_last_job(ktl::last_opened, job_file); // not sooner: a colleague may have it open
     m.mode = mode;
     if (mode != KTL_MODE_SCAN || set_up_scanner(ktl, true) != 0)
         enter_mode(ktl, KTL_MODE_VIEWER);

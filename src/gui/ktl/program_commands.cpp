@@ -5,8 +5,6 @@
 #include "base/files/path.h"
 #include "base/text/lingo.h"
 #include "base/text/min_lex.h"
-#include "common/last_job.h"
-#include "common/modes.h"
 #include "gui/dialog/small_dialogs.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/fields/scr_cfg_box.h"
@@ -105,8 +103,6 @@ void add_program_commands(TvkKtl *ktl) {
     add_command(ktl, "signal-script-user-changed", [ktl] {
         tvk_ktl_set_title(ktl, false);
         tell_of_queue(ktl);
-        if (ktl->m.job_aktive && modes_get_mode()) // whoever has logged in goes on in it
-            set_last_job(last_opened, ktl->m.job_file);
     });
     add_command(ktl, "signal-ktl-status-line", [ktl](cstr msg) { return put_status_line(ktl, msg); });
     add_command(ktl, "signal-ktl-dont-push", [ktl] { show_notice(ktl, "Don't push this button anoymore"); });

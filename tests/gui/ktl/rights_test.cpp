@@ -1,7 +1,6 @@
 // What an operator cannot do, whichever way the command comes.
 #include "test-ktl/workstation.h"
 
-#include "common/last_job.h"
 #include "finalize/ticket.h"
 #include "gui/img-mng/img_mng.h"
 #include "gui/jobs/job_window.h"
@@ -260,26 +259,26 @@ TEST_F(Operator, WhoLogsOutHasHisJobInTheQueueFirst) {
 TEST_F(Operator, WhoGoesOnInAnotherOnesBookFindsItAsHisLast) {
     log_in_without({});
     modes_set_user("vera");
-    station->new_job(); // her last one so far
+    const std::string hers = station->new_job();
     modes_set_user("olga");
     const std::string book = station->new_job();
     const auto users = ktl_cfg_new(KTL_ENV->file_dst_user_list, 0);
     user_file_put(*users, {"vera", USER_OPERATOR});
     ASSERT_EQ(ktl_cfg_write(users.get()), 0);
-    when_shown("TvkLogin", [this](GtkWidget *login) {
-        EXPECT_EQ(ktl::last_job(ktl::last_opened), job) << "that of whoever works without a login";
-        click(login, "Ok");
-    });
-    ktl_script_signal_send("signal-ktl-logout");
-    ASSERT_EQ(modes_get_user(), "vera");
-    for (const char *user : {"vera", "olga"}) {
-        modes_set_user(user);
+    for (const std::string &last : {hers, book}) {
+        answer_when_shown("TvkLogin", "Ok");
+        ktl_script_signal_send("signal-ktl-logout");
+        ASSERT_EQ(modes_get_user(), "vera");
+        if (last == book) // else she has only seen it
+            station->scan(1);
         tvk_ktl_close_job(station->ktl.get());
         settle();
         xdotool(pointer_to(m.status, 5, 5));
         xdotool({"key", "ctrl+l"});
-        ASSERT_TRUE(wait_until([&] { return m.job_aktive; })) << user;
-        EXPECT_EQ(m.job_file, book) << user;
+        ASSERT_TRUE(wait_until([&] { return m.job_aktive; }));
+        EXPECT_EQ(m.job_file, last);
+        modes_set_user("olga");
+        ASSERT_EQ(tvk_ktl_open_job(station->ktl.get(), book, KTL_MODE_SCAN), 0);
     }
 }
 
