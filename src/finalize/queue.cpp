@@ -302,6 +302,12 @@ void finalize_queue::start_jobs() {
         start(*first);
 }
 
+void finalize_queue::try_again() {
+    for (finalize_row_t &row : rows_)
+        row.waits_for.clear();
+    start_jobs();
+}
+
 void finalize_queue::start_job(cstr jobid) {
     finalize_row_t *row = row_of(jobid);
     if (!row || !loaded_)

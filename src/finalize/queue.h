@@ -47,6 +47,8 @@ public:
     void check_new_jobs();
     // Starts the first job that can go on, unless the start is by hand.
     void start_jobs();
+    // The same with those that lack a path, in their order: a later one may replace the files of an earlier.
+    void try_again();
     void apply_reports();
 
     // What an operator asks for a job. Each does nothing where it does not apply, and where another program

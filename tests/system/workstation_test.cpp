@@ -187,7 +187,7 @@ TEST_F(Workstation, ARunWithoutAnOperatorNamesTheJobsWhosePathIsMissing) {
     fs::create_directories(server);
     const tool_result back = run.get();
     EXPECT_EQ(back.status, 0) << back.output;
-    EXPECT_FALSE(files(server, ".pdf").empty());
+    EXPECT_EQ(files(data + "/finalize", ".finalize-deleted2").size(), 3u) << "in their order";
 }
 
 TEST_F(Workstation, TheFirstStartShowsOneWindowOnTheWholeScreen) {

@@ -5,7 +5,6 @@
 #include "base/files/path.h"
 #include "base/process/tvk_execute.h"
 #include "common/ktl_env.h"
-#include "finalize/finalize_path.h"
 #include "finalize/queue.h"
 #include "gui/dialog/tvk_dialog.h"
 #include "gui/dialog/tvk_show_file.h"
@@ -100,6 +99,7 @@ private:
     std::string told_job_;                          // that the status line tells of
     std::map<std::string, std::string> unfinished_; // jobs, and the paths that they are known to wait for
     bool wants_attention_ = false;
+    bool has_tried_again_ = false;
     std::string watched_place_; // whose queue this only shows; empty for its own
 
 public:
@@ -325,33 +325,24 @@ void queue_view::row_removed(const std::string &jobid) {
         clear_status();
 }
 
-// Jobs that wait for a path get a last look at it. What is still missing then ends the run.
+// Jobs that lack their path are tried once more. What is still missing then ends the run.
 bool queue_view::works_on_own_jobs() {
     if (!queue.is_loaded() || !queue.start_auto)
         return false;
-    std::vector<std::string> waiting;
-    std::string reasons;
+    std::string missing;
     for (const std::string &id : own_jobs) {
         const finalize_row_t *row = queue.find(id); // none until it is picked up
         if (!row || (!(row->status & (FINALIZE_ENDED | FINALIZE_PAUSE)) && row->waits_for.empty()))
             return true;
-        if (!row->waits_for.empty()) {
-            waiting.push_back(id);
-            reasons += (reasons.empty() ? "" : "\n") + id + ": " + finalize_reason(*row);
-        }
+        if (!row->waits_for.empty())
+            missing += (missing.empty() ? "" : "\n") + id + ": " + finalize_reason(*row);
     }
-    if (waiting.empty())
+    if (missing.empty())
         return false;
-    const ktl::weak<> alive = alive_;
-    const auto back = ktl::ask_beside_main_loop([waiting] {
-        const auto found = std::ranges::find_if(
-            waiting, [](const std::string &id) { return finalize_missing_path(id).empty(); });
-        return found == waiting.end() ? "" : *found;
-    });
-    if (alive && !back.value_or("").empty())
-        queue.start_job(*back);
-    else if (alive && ktl::on_message)
-        ktl::on_message(reasons, 0);
+    if (std::exchange(has_tried_again_, true))
+        ktl::on_message(missing, 0);
+    else
+        queue.try_again();
     return true;
 }
 

@@ -24,7 +24,7 @@ void tvk_finalize_on_news(GtkWidget *finalize, std::function<void(const finalize
 // All that have failed or cannot start; the last one is the newest.
 std::vector<finalize_row_t> tvk_finalize_troubled(GtkWidget *finalize);
 // Those that this program has handed to the queue. It works on them as long as one runs here or is to run.
-// When the others wait for a path it looks once more whether one is back, and else tells on_message of them.
+// When all others lack their path it tries them once more, and then tells on_message of them.
 void tvk_finalize_add_own_job(GtkWidget *finalize, cstr jobid);
 bool tvk_finalize_works_on_own_jobs(GtkWidget *finalize);
 // The computer and account that run the queue, as "desk-a (anna)"; empty when it runs here.
