@@ -715,6 +715,9 @@ void builder::list_outputs(removal_list previous) {
                 outputs_.files.push_back({file, known && !answers_.must_be_new(file) ? known.mapped() : ""});
             }
     outputs_.folders = {image_path_, text_path_};
+    std::ranges::copy(
+        finalize_ways_elsewhere(outputs_.files, {image_path_, text_path_, trace_ ? trace_->folder() : ""}),
+        std::back_inserter(outputs_.folders));
     std::ranges::copy_if(previous.files, std::back_inserter(outputs_.leftovers),
                          [&](const removal_list::file &file) { return stamps.contains(file.path); });
 }

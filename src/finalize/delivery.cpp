@@ -79,6 +79,8 @@ void delivery::open() {
     if (!progress_.make_folder(folder)) // the statement that needs it fails
         return;
     folder_.reset(tvk_open(folder, O_PATH | O_DIRECTORY));
+    for (const std::string &mount : finalize_mounts_of(places_))
+        mounts_[mount].reset(tvk_open(mount, O_PATH | O_DIRECTORY));
     struct stat status {};
     ::fstat(folder_.get(), &status);
     // Not the number of the device, which changes when a share is mounted again.
@@ -94,6 +96,9 @@ void delivery::check_folder() const {
     if (folder_ && !is_still_at(folder_.get(), head_.image_path))
         log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: the folder of the outputs has gone >%s<",
                   head_.image_path->c_str());
+    for (const auto &[mount, folder] : mounts_) // some outputs may have a server of their own
+        if (!is_still_at(folder.get(), mount))
+            log_.fail(FINALIZE_ERR_NO_DESTINATION, "ERROR: what was mounted has gone >%s<", mount.c_str());
 }
 
 // The texts and the trace log may have a server of their own.
@@ -238,6 +243,7 @@ bool delivery::check(bool captures_go, bool has_errors) {
     if (is_complete && !ticket_.merge && !ticket_.takes_marked_pages())
         name_leftovers(by_number);
     folder_.reset();
+    mounts_.clear();
     return !has_lost;
 }
 

@@ -76,8 +76,7 @@ bool run::make_folder_for(const std::string &file) {
 // What a program has left under that name. On a disk or server that has come back meanwhile stands a page of
 // an earlier delivery.
 void run::remove_made(const std::string &file) const {
-    if (!output_folder_ || is_still_at(output_folder_.get(), folder_of(file))
-        || finalize_change_time(file) >= output_begun_)
+    if (is_still_at(output_folder_.get(), folder_of(file)) || finalize_change_time(file) >= output_begun_)
         tvk_unlink(file);
 }
 

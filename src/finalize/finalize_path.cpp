@@ -10,7 +10,6 @@
 #include "common/ktl_env.h"
 #include "finalize/command_file.h"
 #include "finalize/job_script.h"
-#include "finalize/removal_list.h"
 #include "finalize/status.h"
 #include "job/job_files.h"
 
@@ -18,7 +17,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <set>
+#include <ranges>
 
 namespace {
 
@@ -79,18 +78,6 @@ std::string mount_point_of(const std::string &folder) {
     while (above.has_relative_path() && !is_mount_point(above.string()))
         above = above.parent_path();
     return (above / "").string();
-}
-
-// Whether the names below a folder may lie on another disk or server: it is a link, a mount point, or called
-// like one that is noted. One look, since a book may have a folder for each page.
-bool may_lead_elsewhere(const fs::path &folder, const std::set<std::string> &noted) {
-    struct statx status {};
-    return (::statx(AT_FDCWD, folder.c_str(), AT_SYMLINK_NOFOLLOW | AT_STATX_DONT_SYNC, STATX_TYPE, &status)
-                == 0
-            && (S_ISLNK(status.stx_mode) || status.stx_attributes & STATX_ATTR_MOUNT_ROOT))
-           || std::ranges::any_of(noted, [&](const fs::path &mount) {
-                  return mount.parent_path().filename() == folder.filename();
-              });
 }
 
 // The first folder on the way that is not there and that this account cannot make. Empty for none.
@@ -164,15 +151,28 @@ std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket
     std::erase(folders, "");
     // Before the build the list is that of an earlier run.
     if (!ticket.image_path.empty() && tvk_exists(ktl::finalize::command_file_path(ticket.capture_path))) {
-        const std::set<std::string> noted = noted_mounts();
-        std::set<fs::path> known(folders.begin(), folders.end());
-        for (const auto &file : ktl::finalize::read_removal_list(ticket.capture_path).files)
-            for (fs::path folder = fs::path(file.path).parent_path();
-                 folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path())
-                if (may_lead_elsewhere(folder, noted))
-                    folders.push_back(folder.string());
+        const auto built = ktl::finalize::read_removal_list(ticket.capture_path).folders;
+        std::ranges::copy(built | std::views::drop(2), std::back_inserter(folders));
     }
     return folders;
+}
+
+std::vector<std::string> finalize_ways_elsewhere(const std::vector<ktl::finalize::removal_list::file> &files,
+                                                 std::set<fs::path> known) {
+    std::vector<std::string> ways;
+    const std::set<std::string> noted = noted_mounts();
+    for (const auto &file : files)
+        for (fs::path folder = fs::path(file.path).parent_path();
+             folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path()) {
+            std::error_code error;
+            auto is_called_like = [&](const fs::path &mount) {
+                return mount.parent_path().filename() == folder.filename();
+            };
+            if (fs::is_symlink(folder, error) || is_mount_point(folder.string(), AT_STATX_DONT_SYNC)
+                || std::ranges::any_of(noted, is_called_like))
+                ways.push_back(folder.string());
+        }
+    return ways;
 }
 
 std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobid) {
@@ -204,8 +204,9 @@ std::string finalize_missing_folder(cstr capture_path, const std::vector<std::st
     std::set<std::string> mounts = noted_mounts();
     std::vector<std::string> paths;
     for (const std::string &folder : folders) {
+        const std::string real = tvk_real_folder(folder);
         for (const std::string &mount : mounts)
-            if (tvk_real_folder(folder).starts_with(mount) && !is_mount_point(mount))
+            if (real.starts_with(mount) && !is_mount_point(mount))
                 return fs::path(mount).parent_path().string();
         auto holds_folder = [&](const std::string &path) { return tvk_lies_in(folder, path); };
         if (std::ranges::any_of(paths, holds_folder)) // such as texts beside the images
@@ -219,11 +220,17 @@ std::string finalize_missing_folder(cstr capture_path, const std::vector<std::st
             return missing;
         }
     }
+    mounts.merge(finalize_mounts_of(folders));
+    note_mounts(mounts);
+    return "";
+}
+
+std::set<std::string> finalize_mounts_of(const std::vector<std::string> &folders) {
+    std::set<std::string> mounts;
     for (const std::string &folder : folders)
         mounts.insert(mount_point_of(tvk_real_folder(folder)));
     mounts.erase("/");
-    note_mounts(mounts);
-    return "";
+    return mounts;
 }
 
 void finalize_forget_mount(cstr mount) {

@@ -5,7 +5,11 @@
 // while this host finds no mount there, the folder is missing.
 #pragma once
 
+#include "finalize/removal_list.h"
 #include "finalize/ticket.h"
+
+#include <filesystem>
+#include <set>
 
 // Whether a job may deliver into a folder of this name: 0, or FINALIZE_ERR_INVALID_PATH with a log line. What
 // somebody has chosen, such as a share that the desktop has mounted, may be called as it likes.
@@ -39,12 +43,18 @@ std::vector<finalize_ticket_t> finalize_other_jobs_in(cstr folder, cstr own_jobi
 // The folders of a job's images, its texts and its trace log, as far as it has them. Once it is built, also
 // those in them that may lead to a server of their own, such as one for the masters.
 std::vector<std::string> finalize_output_folders(const finalize_ticket_t &ticket);
+// The build finds the latter, since it may ask the server about each page: on the way from the known folders
+// to the files, all that are links or mount points, or called like one that is noted.
+std::vector<std::string> finalize_ways_elsewhere(const std::vector<ktl::finalize::removal_list::file> &files,
+                                                 std::set<std::filesystem::path> known);
 
 // What is missing for these folders of one job, of which the first is that of the images: a mount point on
 // the way to one of them, or the finalize path above it. Elsewhere the texts and the trace log may have new
 // folders for each book: there it is the first that this account cannot make. Empty when all are there, and
 // then their mounts are noted.
 std::string finalize_missing_folder(cstr capture_path, const std::vector<std::string> &folders);
+// The mount points on which they lie, but for "/".
+std::set<std::string> finalize_mounts_of(const std::vector<std::string> &folders);
 // A noted mount point on the way to a folder, or also inside it, at which nothing is mounted: the folder must
 // then not be made. Empty for none.
 std::string finalize_missing_mount(cstr folder, bool or_inside = false);

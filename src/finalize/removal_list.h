@@ -18,6 +18,7 @@ struct removal_list {
     };
     std::vector<file> files;     // which the last command file makes
     std::vector<file> leftovers; // which only earlier ones made
+    // Of the images, of the texts, and finalize_ways_elsewhere() in them.
     std::vector<std::string> folders;
 
     std::string statements() const;

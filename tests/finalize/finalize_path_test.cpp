@@ -1,6 +1,7 @@
 // Jobs whose disk or server is mounted right at the place to which they deliver.
 #include "base/core/host.h"
 #include "base/files/dir.h"
+#include "base/process/aside.h"
 #include "finalize/create.h"
 #include "finalize/exec.h"
 #include "finalize/finalize_path.h"
@@ -99,6 +100,8 @@ TEST_F(FinalizePath, SomeFilesMayHaveAServerOfTheirOwn) {
     const fs::path masters = server.path();
     job.definition.image_path = masters.parent_path();
     job.definition.formats[0].name = masters.filename().string() + "/%d(page_number)";
+    write_file(root / "script", "true");
+    job.definition.finalize_batch = root / "script";
     job.use_formats({"image"});
     ASSERT_EQ(finalize(), 0);
 
@@ -109,12 +112,34 @@ TEST_F(FinalizePath, SomeFilesMayHaveAServerOfTheirOwn) {
     EXPECT_EQ(missing(), server.path());
     server.mount();
     EXPECT_EQ(missing(), "");
+    // Where it returns before the end, a page script would count as having carried off what lies below it.
+    int step = 0;
     auto go = [&](int, int) {
-        server.unmount();
+        if (++step == 1)
+            server.unmount();
+        if (step == 8)
+            server.mount();
         return 0;
     };
     EXPECT_EQ(finalize_exec_job_file(job.id, outcome, go), FINALIZE_ERR_NO_DESTINATION);
     EXPECT_TRUE(fs::exists(job.image_of(1)));
+    if (step < 8)
+        server.mount();
+    EXPECT_EQ(finalize_exec_job_file(job.id, outcome), 0);
+    EXPECT_EQ(names_in(server.folder()), (std::vector<std::string>{"1.jpg", "2.jpg", "3.jpg"}));
+}
+
+// Who looks waits a few seconds at most, and without an answer the job would never start.
+TEST_F(FinalizePath, AServerIsNotAskedAboutEachPage) {
+    share server;
+    scanned_job book(root.path(), 120, "large");
+    book.definition.image_path = server / "book";
+    book.definition.formats[0].name = "%d(page_number)/image";
+    book.use_formats({"image"});
+    book.enqueue();
+    ASSERT_EQ(finalize_create_job_file(book.id), 0);
+    server.behave("slow=50");
+    EXPECT_EQ(ktl::ask_aside([id = book.id] { return finalize_missing_path(id); }), "");
 }
 
 TEST_F(FinalizePath, TheTextsOfEachBookMayHaveNewFolders) {

@@ -31,7 +31,7 @@
 
 namespace {
 
-enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE, IS_PLAIN };
+enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE, IS_PLAIN, GO_ON };
 
 // The window that asked may go while a question is open.
 using parent_t = ktl::weak<>;
@@ -170,8 +170,8 @@ int make_image_folder(const parent_t &parent, const std::string &path) {
 int check_place(const parent_t &parent, const std::string &capture_path,
                 const std::vector<std::string> &folders) {
     const auto found = ask_server(parent, folders.back(), [=] {
-        const std::string mount = finalize_missing_mount(folders.back(), folders.size() == 1);
-        return std::pair(mount, mount.empty() ? finalize_missing_folder(capture_path, folders) : "");
+        return std::pair(finalize_missing_mount(folders.back(), folders.size() == 1),
+                         finalize_missing_folder(capture_path, folders));
     });
     if (!found)
         return FINALIZE_REQUEST_CANCELLED;
@@ -180,12 +180,15 @@ int check_place(const parent_t &parent, const std::string &capture_path,
         const std::string question =
             lingo_sym_get_str({{"PATH", mount}}, "finalize",
                               "Nothing is mounted at %PATH% now. Is its disk or network share connected?");
-        const int choice =
-            tvk_status_ask(parent.get(), icon_get("dlg_warning"), question,
-                           {{lingo_get_string("finalize", "Edit"), EDIT},
-                            {lingo_get_string("finalize", "It is a plain folder now"), IS_PLAIN},
-                            {lingo_get_string("finalize", "Cancel"), CANCEL}},
-                           CANCEL);
+        std::vector<ktl::ui_answer> answers = {
+            {lingo_get_string("finalize", "Edit"), EDIT},
+            {lingo_get_string("finalize", "It is a plain folder now"), IS_PLAIN},
+            {lingo_get_string("finalize", "Cancel"), CANCEL}};
+        if (missing.empty()) // it lies inside: only a job with files for it waits, in the queue
+            answers.insert(answers.begin(), {lingo_get_string("finalize", "Finalize"), GO_ON});
+        const int choice = tvk_status_ask(parent.get(), icon_get("dlg_warning"), question, answers, CANCEL);
+        if (choice == GO_ON)
+            return FINALIZE_REQUEST_OK;
         if (choice != IS_PLAIN)
             return choice == EDIT ? FINALIZE_REQUEST_EDIT : FINALIZE_REQUEST_CANCELLED;
         finalize_forget_mount(mount); // for all jobs

@@ -176,12 +176,15 @@ TEST_F(Request, OnlyWhoKnowsThatAMountHasGoneForGoodTakesItOffTheList) {
     job.definition.image_path = fs::path(server.path()).parent_path();
     job.save();
     server.unmount();
-    when_shown("TvkAsk", [&](GtkWidget *box) {
-        EXPECT_THAT(visible_texts(box), testing::HasSubstr(question));
-        answer("TvkAsk", "exist", "Merge");
-        click(box, "It is a plain folder now");
-    });
-    EXPECT_EQ(finalize(), 0);
+    for (const char *choice : {"Finalize", "It is a plain folder now"}) { // the first forgets nothing
+        when_shown("TvkAsk", [&](GtkWidget *box) {
+            EXPECT_THAT(visible_texts(box), testing::HasSubstr(question));
+            answer("TvkAsk", "exist", "Merge");
+            click(box, choice);
+        });
+        EXPECT_EQ(finalize(), 0);
+        EXPECT_TRUE(take_ticket());
+    }
 }
 
 TEST_F(Request, AServerThatWakesUpSlowlyIsWaitedForAsLongAsTheOperatorLikes) {

@@ -9,6 +9,7 @@
 //
 //     hang       the server does not answer
 //     off        every call fails
+//     slow=N     every answer takes N milliseconds
 //     full       its disk has no room
 //     nosync     fsync is refused
 //     repeat     a rename is done, and then asked for again: the answer is that there is no such file
@@ -46,7 +47,7 @@ bool ignores_case = false;
 struct mode {
     bool hangs = false, is_off = false, is_full = false, refuses_sync = false, only_onward = false,
          repeats = false, loses_answers = false;
-    int clock = 0;
+    int clock = 0, delay = 0;
 
     mode() {
         std::ifstream file(folder + ".mode");
@@ -60,6 +61,8 @@ struct mode {
             loses_answers |= word == "lost";
             if (word.starts_with("clock="))
                 clock = std::atoi(word.c_str() + 6);
+            if (word.starts_with("slow="))
+                delay = std::atoi(word.c_str() + 5);
         }
     }
 };
@@ -67,8 +70,10 @@ struct mode {
 // Every call comes by here. An error when the server is off.
 int reach_server() {
     for (;; ::usleep(20000))
-        if (const mode now; !now.hangs || fuse_session_exited(fuse_get_session(fuse_get_context()->fuse)))
+        if (const mode now; !now.hangs || fuse_session_exited(fuse_get_session(fuse_get_context()->fuse))) {
+            ::usleep(now.delay * 1000);
             return now.is_off ? -EHOSTDOWN : 0;
+        }
 }
 
 std::string fold(const std::string &name) {
