@@ -152,7 +152,8 @@ bool queue_process::stands_before(int change) {
                 ADD_FAILURE() << "the queue has crashed: " << status;
                 return false;
             }
-            may_listen_ = *text == 'w';
+            may_listen_ = *text != 'q';
+            runs_program_ = *text == 'p';
             return stands_ = true;
         }
         if (::read(orders_.get(), text, sizeof text - 1) <= 0 || !std::strcmp(text, "idle"))

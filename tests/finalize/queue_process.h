@@ -22,6 +22,8 @@ public:
     // Lets it work until it stands before that change from now on, or has nothing left to do: then false.
     // Starting a program is a change too, and that one runs on. 0 lets it come to its end.
     [[nodiscard]] bool stands_before(int change);
+    // Whether it stands there with an outside program, which runs on.
+    bool runs_program() const { return runs_program_; }
     // "pause", "start", "abort" or "remove", also while it stands. A job that it works on hears of it before
     // its next change.
     void tell(const std::string &order, const std::string &jobid);
@@ -41,7 +43,7 @@ private:
     unique_fd orders_, changes_;
     pid_t pid_ = 0;
     char answer_ = 'g'; // to the change before which it stands
-    bool stands_ = false, may_listen_ = true;
+    bool stands_ = false, may_listen_ = true, runs_program_ = false;
     bool is_idle_ = false; // although a thread beside the queue stands: it needs an order to go on
 };
 

@@ -34,10 +34,11 @@ std::atomic<int> changes_left = 0; // until the one to stop before; 0 for none
 std::atomic<bool> is_full = false; // the disk of the home
 std::unique_ptr<ktl::test::power_cuts> power;
 
-void before_change() {
+void before_change(bool runs_program = false) {
     if (changes_left <= 0 || changes_left.fetch_sub(1) != 1)
         return;
-    const char who = ::gettid() == ::getpid() ? 'q' : 'w'; // the queue cannot hear an order now
+    // While the queue itself stands it cannot hear an order.
+    const char who = runs_program ? 'p' : ::gettid() == ::getpid() ? 'q' : 'w';
     struct {
         char order;
         int change;
@@ -166,7 +167,8 @@ int mkdir(const char *path, mode_t mode) noexcept {
 }
 // That of an outside program that has just been started.
 int pidfd_open(pid_t pid, unsigned flags) noexcept {
-    return int(change(SYS_pidfd_open, pid, flags));
+    before_change(true);
+    return int(::syscall(SYS_pidfd_open, pid, flags));
 }
 }
 

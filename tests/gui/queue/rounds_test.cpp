@@ -7,6 +7,7 @@
 #include "queue_test.h"
 
 #include "base/core/format.h"
+#include "common/global_prop.h"
 #include "common/ktl_env.h"
 #include "finalize/answers.h"
 #include "finalize/job_list.h"
@@ -70,7 +71,34 @@ struct page_script {
      true},
 };
 
-struct book {
+// A network share, or a disk of its own.
+struct mounted_disk {
+    explicit mounted_disk(const std::string &folder) : mount(folder) {}
+
+    share mount;
+    bool is_known = false; // a job has delivered there
+    std::string trouble;   // empty while it works
+    bool is_plain = false; // the operator says that the folder in its place is one now
+
+    bool holds(const std::string &path) const { return (path + '/').starts_with(mount.path() + '/'); }
+};
+
+// What was asked for a book the last time, and what became of it.
+struct last_request {
+    std::vector<output> outputs;
+    bool deletes = false, is_queued = false;
+    std::string reason; // for which it may fail; empty for a sound job
+    consent about_images = consent::none, about_texts = consent::none;
+    int seen_images = 0, seen_texts = 0; // the last change that the operator was shown
+    bool is_unattended = false;          // he was not asked, and then anything may be replaced
+    bool is_here = false; // he wants it in the folder that a server has left, until that returns
+    bool has_run = false, was_killed = false, was_cut = false;
+    std::set<std::string> replaced; // files of others that give way once its own are whole
+    std::set<std::string> taken;    // outputs that others have removed since
+    std::string gone;               // one of them, during the run
+};
+
+struct book : last_request {
     book(const std::string &root, int pages, const std::string &name) : job(root, pages, name), name(name) {}
 
     scanned_job job;
@@ -79,23 +107,21 @@ struct book {
     std::vector<int> widths;        // of their pictures, each its own
     std::set<int> marked;
     std::set<std::string> formats;
-    std::string images, texts, trace; // folders
-    bool has_texts = false, has_trace = false, needs_server = false;
+    std::string finalize_path, images, masters, texts, trace; // folders
+    bool has_texts = false, has_trace = false, has_moved = false;
     const page_script *script = nullptr;
     std::string there; // where it brings the pages
-
-    // The last request
-    std::vector<output> outputs;
-    consent about_images = consent::none, about_texts = consent::none;
-    int seen_images = 0, seen_texts = 0; // the last change that the operator was shown
-    bool deletes = false, is_queued = false, has_run = false, was_killed = false, was_cut = false;
-    std::string reason;          // for which it may fail; empty for a sound job
-    std::set<std::string> taken; // outputs that others have removed since
 
     // Until their deletion has begun.
     bool has_captures() const {
         return fs::exists(job.in_capture("info")) && fs::exists(job.in_capture("images"));
     }
+    // Whether it delivers to that disk.
+    bool needs(const mounted_disk &disk) const {
+        return disk.holds(images) || (formats.contains("tif") && disk.holds(masters))
+               || (has_texts && disk.holds(texts)) || (has_trace && disk.holds(trace));
+    }
+    bool is_built() const { return is_queued && fs::exists(job.in_capture("finalize.job")); }
     bool makes(const std::string &path) const { return std::ranges::count(outputs, path, &output::path) > 0; }
     consent about(const std::string &path) const {
         return texts != images && path.starts_with(texts + '/') ? about_texts : about_images;
@@ -105,9 +131,11 @@ struct book {
     int seen(const std::string &path) const {
         return texts != images && path.starts_with(texts + '/') ? seen_texts : seen_images;
     }
-    // Its script does that with all that has such a name.
-    bool moves(const std::string &path) const {
-        return script && script->moves && path.starts_with(images + '/' + name);
+    // Its script moves or replaces all that has such a name.
+    bool leaves_to_script(const std::string &path) const {
+        return script
+               && (path.starts_with(there + '/' + name)
+                   || (script->moves && path.starts_with(images + '/' + name)));
     }
     bool may_replace(const std::string &path) const {
         return (about(path) == consent::overwrite && makes(path))
@@ -128,9 +156,7 @@ struct Rounds : queue_test {
     std::string told; // by the last message
     std::optional<queue_process> queue;
     bool may_lose_power = false, is_working = false, is_full = false;
-    std::optional<share> server;
-    bool is_server_known = false; // by a request
-    std::string trouble;          // of it; empty while it works
+    std::deque<mounted_disk> disks;
 
     // As the first process of a container, which collects nothing that has ended.
     Rounds() { ::prctl(PR_SET_CHILD_SUBREAPER, 1); }
@@ -167,38 +193,58 @@ struct Rounds : queue_test {
                 made.job.change_entry(page, [](img_list_entry_t &entry) { entry.uflags = IMG_UFLAG_MARKED; });
             }
         }
-        std::string out = made.job.out;
-        if (server && !once_in(4)) {
-            out = server->path() + (once_in(2) ? "" : "/books");
-            made.job.set_value("finalize_path", out);
-        }
-        made.images = out + (once_in(3) ? "/common" : '/' + name);
+        made.finalize_path = made.job.out;
+        if (!disks.empty() && !once_in(4))
+            made.finalize_path = disks[0].mount.path() + (once_in(2) ? "" : "/books");
+        made.images = made.masters = made.finalize_path + (once_in(3) ? "/common" : '/' + name);
         made.formats = {"image"};
         if (once_in(3))
             made.formats.insert("folpdf");
         if (once_in(6))
             made.formats.insert("tif");
+        if (disks.size() > 1 && !once_in(3)) {
+            made.masters = disks[1].mount.path();
+            made.images = made.finalize_path = fs::path(made.masters).parent_path();
+            made.formats.insert("tif");
+        }
         made.has_texts = once_in(3);
-        made.texts = once_in(3)             ? made.images
-                     : server && once_in(2) ? server->path() + "/texts"
-                                            : place + "/out/texts";
+        made.texts = side_folder(made, "texts");
         made.has_trace = once_in(4);
-        made.trace = once_in(2) ? made.images : place + "/out/index";
-        made.needs_server = server
-                            && (made.images.starts_with(server->path())
-                                || (made.has_texts && made.texts.starts_with(server->path())));
-        job_definition_t &definition = made.job.definition;
-        definition.image_path = made.images;
-        definition.text_files = {
-            .on = made.has_texts, .path = made.texts, .entry = "%s(job_name) %04d(page_number)"};
-        definition.trace_log = {.on = made.has_trace, .path = made.trace, .entry = "%04d(page_number);"};
+        made.trace = side_folder(made, "index");
         if (once_in(3))
             add_script(made);
-        made.job.use_formats({made.formats.begin(), made.formats.end()});
+        define(made);
         note("%s has %d pages, goes to %s%s%s%s%s", name.c_str(), pages, made.images.c_str(),
              made.has_texts ? (", texts to " + made.texts).c_str() : "",
              made.has_trace ? ", with a trace log" : "", made.script ? ", a script " : "",
              made.script ? made.script->what : "");
+    }
+
+    // For what stands beside the images, or far from them.
+    std::string side_folder(const book &of, const char *kind) {
+        const std::string top = disks.empty() || once_in(2) ? place : disks[0].mount.path();
+        const int where = upto(6);
+        if (where <= 2)
+            return of.images;
+        if (where <= 4) // a new one for each book
+            return top + "/store/" + of.name + '/' + kind;
+        if (where == 5 && of.images.ends_with("/common"))
+            return fs::path(of.images).parent_path() / "Common";
+        return of.finalize_path + '/' + kind;
+    }
+
+    static void define(book &of) {
+        job_definition_t &definition = of.job.definition;
+        of.job.set_value("finalize_path", of.finalize_path);
+        definition.image_path = of.images;
+        definition.text_files = {
+            .on = of.has_texts, .path = of.texts, .entry = "%s(job_name) %04d(page_number)"};
+        definition.trace_log = {.on = of.has_trace, .path = of.trace, .entry = "%04d(page_number);"};
+        for (image_files_info_t &format : definition.formats)
+            if (format.prefix == "tif")
+                format.name = (of.masters == of.images ? "" : fs::path(of.masters).filename().string() + '/')
+                              + "%s(job_name)-%04d(page_number)";
+        of.job.use_formats({of.formats.begin(), of.formats.end()});
     }
 
     void add_script(book &of) {
@@ -229,7 +275,7 @@ struct Rounds : queue_test {
             if (of.formats.contains("image"))
                 outputs.push_back({of.images + stem + ".jpg", {page}});
             if (of.formats.contains("tif"))
-                outputs.push_back({of.images + stem + ".tif", {page}});
+                outputs.push_back({of.masters + stem + ".tif", {page}});
             if (of.has_texts)
                 outputs.push_back(
                     {of.texts + stem + ".txt", {}, ktl::format("%s %04d", of.name.c_str(), number)});
@@ -247,14 +293,22 @@ struct Rounds : queue_test {
 
     // Where a file really lies. The server knows that also while this computer does not reach it.
     std::string at(const std::string &path) const {
-        return server && path.starts_with(server->path() + '/')
-                   ? server->folder() + path.substr(server->path().size())
-                   : path;
+        for (const mounted_disk &disk : disks)
+            if (disk.holds(path))
+                return disk.mount.folder() + path.substr(disk.mount.path().size());
+        return path;
     }
     bool exists(const std::string &path) const { return fs::exists(at(path)); }
+    // The same for a book that may have gone into the folder which a server has left.
+    std::string at(const std::string &path, const book &of) const {
+        const bool is_here = of.is_here && std::ranges::any_of(disks, [&](const mounted_disk &disk) {
+                                 return disk.trouble == "unmounted" && disk.holds(path) && fs::exists(path);
+                             });
+        return is_here ? path : at(path);
+    }
 
     bool shows(const book &of, const output &made, const std::string &path) const {
-        const std::string file = at(path), bytes = bytes_of(file);
+        const std::string file = at(path, of), bytes = bytes_of(file);
         if (bytes.empty())
             return false;
         if (made.pages.empty())
@@ -291,7 +345,8 @@ struct Rounds : queue_test {
     void bring(const std::string &path, bool in_a_run = false) {
         note("a colleague %s %s", files.contains(path) ? "changes" : "brings", path.c_str());
         fs::create_directories(fs::path(at(path)).parent_path());
-        const std::string bytes = ktl::format("theirs %d\n", ++changes);
+        // Longer than the texts of a job, which knows its own files by size and time.
+        const std::string bytes = ktl::format("change %d, made by one of the colleagues\n", ++changes);
         write_file(at(path), bytes);
         files[path] = {.bytes = bytes, .since = changes, .came_in_a_run = in_a_run};
     }
@@ -301,13 +356,21 @@ struct Rounds : queue_test {
         files.erase(path);
     }
 
+    // Whether the run has left that file as it was.
+    bool is_yet_to_come(const book &of, const std::string &path) const {
+        const known_file &file = files.at(path);
+        return file.job != &of && bytes_of(at(path)) == file.bytes;
+    }
+
     void meddle() {
-        book &near = any_of(books);
+        const auto stopped =
+            std::ranges::find_if(books, [](const book &each) { return each.is_queued && each.has_run; });
+        book &near = stopped != books.end() && once_in(2) ? *stopped : any_of(books);
         std::string path = ktl::format("%s/notes-%d.txt", near.images.c_str(), upto(3));
         const int what = upto(10);
         if (what <= 4) {
             const std::vector<output> outputs = near.is_queued ? near.outputs : outputs_of(near, 0);
-            path = any_of(outputs).path;
+            path = near.has_run && once_in(2) ? outputs.back().path : any_of(outputs).path;
         } else if (what <= 7 && !files.empty()) {
             path = any_of(files).first;
         }
@@ -316,16 +379,15 @@ struct Rounds : queue_test {
             return;
         bool in_a_run = false;
         for (const book &other : books) {
-            const bool is_near = other.makes(path) || other.may_replace(path)
-                                 || (other.script && path.starts_with(other.there + '/' + other.name));
+            const bool is_near = other.makes(path) || other.may_replace(path) || other.leaves_to_script(path);
             if (is_near && !other.is_queued && !other.has_captures()) // the last copy
                 return;
-            if (other.is_queued && other.moves(path))
+            if (other.is_queued && is_near && (other.is_unattended || other.leaves_to_script(path)))
                 return;
             if (!is_near || !other.is_queued || !other.has_run)
                 continue;
             // Between two looks nobody is safe, and after a kill all that stands there counts as the job's.
-            if (is_known || is_working || other.was_killed || !other.is_new(path))
+            if (is_working || other.was_killed || (is_known && !is_yet_to_come(other, path)))
                 return;
             in_a_run = true;
         }
@@ -351,7 +413,7 @@ struct Rounds : queue_test {
             if (exists(pages[0]) && exists(pages[1]) && !files.contains(pages[0])
                 && !files.contains(pages[1])) {
                 running.reason = pages[0] + " was removed";
-                running.taken.insert(pages[0]);
+                running.taken.insert(running.gone = pages[0]);
                 return take(pages[0]);
             }
             if (!exists(pages[pages.size() - 3]) && running.is_new(pages.back()) && !running.was_killed) {
@@ -361,30 +423,52 @@ struct Rounds : queue_test {
         }
     }
 
-    // The server
+    // The servers
 
-    void server_fails(const char *how) {
-        if (!server || !trouble.empty() || !is_server_known)
-            return;
-        trouble = how;
-        note("the server: %s", how);
-        if (trouble == "unmounted")
-            server->unmount();
-        else
-            server->behave(how);
+    bool is_off(const book &of) const {
+        return std::ranges::any_of(
+            disks, [&](const mounted_disk &disk) { return !disk.trouble.empty() && of.needs(disk); });
     }
-    void server_returns() {
-        if (trouble.empty())
+    void server_fails(std::initializer_list<const char *> troubles) {
+        if (disks.empty())
             return;
-        note("the server is back");
-        if (trouble == "unmounted") {
-            for (const std::string &name : names_in(server->path()))
-                fault("hidden below the mount: " + name);
-            server->mount();
+        mounted_disk &disk = any_of(disks);
+        if (!disk.trouble.empty() || !disk.is_known)
+            return;
+        disk.trouble = any_of(troubles);
+        note("%s: %s", disk.mount.path().c_str(), disk.trouble.c_str());
+        if (disk.trouble == "unmounted")
+            disk.mount.unmount();
+        else
+            disk.mount.behave(disk.trouble);
+    }
+    void servers_return() {
+        for (mounted_disk &disk : disks)
+            if (!disk.trouble.empty())
+                server_returns(disk);
+    }
+    void server_returns(mounted_disk &disk) {
+        note("%s is back", disk.mount.path().c_str());
+        if (disk.trouble == "unmounted") {
+            hide(disk);
+            disk.mount.mount();
         }
-        server->behave("");
-        trouble.clear();
-        queue.reset(); // the next one looks at once
+        disk.mount.behave("");
+        disk.trouble.clear();
+        disk.is_plain = false;
+    }
+    // What the operator has sent into its place is hidden from now on.
+    void hide(const mounted_disk &disk) {
+        for (book &each : books)
+            if (each.is_here && each.needs(disk)) {
+                if (std::ranges::all_of(each.outputs,
+                                        [&](const output &made) { return is_whole(each, made); }))
+                    each.outputs.clear();
+                each.reason = "its server came back";
+                each.is_here = false;
+            }
+        for (const auto &left : fs::directory_iterator(disk.mount.path()))
+            fs::remove_all(left);
     }
 
     // The operator
@@ -399,13 +483,15 @@ struct Rounds : queue_test {
                 when_shown("TvkYesNo", [](GtkWidget *box) { click(box, "Yes"); });
             } else {
                 when_shown("TvkAsk", [=, this, &of, seen = changes](GtkWidget *box) {
-                    std::string choice = choose(box, is_determined);
+                    const bool is_about_place = asked.ends_with("Is its disk or network share connected?");
+                    std::string choice =
+                        is_about_place ? choose_place(of, box) : choose(box, asked, is_determined);
                     note("  %s %s", asked.substr(0, asked.find('\n')).c_str(), choice.c_str());
                     const consent given = choice == "Delete"      ? consent::remove
                                           : choice == "Overwrite" ? consent::overwrite
                                                                   : consent::merge;
-                    if (choice == "Cancel")
-                        told = "cancelled";
+                    if (choice == "Cancel" || choice == "Edit")
+                        told = choice;
                     else if (asked.starts_with("Directory " + of.images + " exist"))
                         of.about_images = given, of.seen_images = seen;
                     else if (asked.starts_with("Directory " + of.texts + " exist"))
@@ -419,34 +505,67 @@ struct Rounds : queue_test {
             }
         };
     }
-    std::string choose(GtkWidget *box, bool is_determined) {
+    // A book that cannot wait for its server goes elsewhere. The others wait.
+    std::string choose_place(book &of, GtkWidget *box) {
+        const auto off = std::ranges::find_if(disks, [&](const mounted_disk &disk) {
+            return !disk.trouble.empty() && !disk.is_plain && of.needs(disk);
+        });
+        if (off == disks.end() && !of.is_here)
+            fault("asked about the place of " + of.name + ", where nothing is missing");
+        if (off == disks.end()) // but a folder in its place
+            return "Create it";
+        if (find(box, "Create it") && once_in(2)) {
+            of.is_here = true;
+            return "Create it";
+        }
+        if (find(box, "It is a plain folder now") && off->trouble == "unmounted" && once_in(3)) {
+            off->is_plain = of.is_here = true;
+            for (book &each : books)
+                if (&each != &of && each.is_queued && each.needs(*off)) {
+                    each.is_here = true;
+                    each.reason = "its server became a plain folder";
+                }
+            return "It is a plain folder now";
+        }
+        if (find(box, "Finalize") && once_in(2)) // only some files may go there
+            return "Finalize";
+        return once_in(2) ? "Edit" : "Cancel";
+    }
+    std::string choose(GtkWidget *box, const std::string &asked, bool is_determined) {
         std::vector<std::string> offered;
         for (const char *label : {"Merge", "Overwrite", "Delete"})
             if (find(box, label))
                 offered.push_back(label);
+        if (asked.starts_with("Directory") && !find(box, "Overwrite")) // with which he corrects a book
+            fault("only " + offered[0] + " is offered: " + asked);
         if (offered.empty() || (!is_determined && once_in(15)))
             return "Cancel";
         return is_determined ? offered[offered.size() > 1] : any_of(offered);
     }
 
     void request(book &of, bool is_determined = false) {
-        if (of.is_queued || !of.has_captures() || trouble == "full")
+        if (of.is_queued || !of.has_captures() || std::ranges::count(disks, "full", &mounted_disk::trouble))
             return;
         const int selections[] = {FINALIZE_ALL_IMAGES, FINALIZE_ALL_IMAGES, FINALIZE_ALL_IMAGES,
                                   FINALIZE_MARKED_IMAGES, FINALIZE_MARKED_IMAGES_NORMAL};
         const int selection = of.marked.empty() ? FINALIZE_ALL_IMAGES : any_of(selections);
-        of.deletes = selection == FINALIZE_ALL_IMAGES && once_in(3);
-        of.outputs = outputs_of(of, selection);
-        of.about_images = of.about_texts = consent::none;
+        static_cast<last_request &>(of) = {.outputs = outputs_of(of, selection),
+                                           .deletes = selection == FINALIZE_ALL_IMAGES && once_in(3),
+                                           .is_queued = true,      // for those who meddle
+                                           .has_run = is_working}; // the queue may begin at once
+        if (of.script && of.script->fails && !fs::exists(of.there + '/' + of.name + "-failed"))
+            of.reason = "its script fails";
+        of.is_here = std::ranges::any_of(
+            disks, [&](const mounted_disk &disk) { return disk.is_plain && of.needs(disk); });
         told = "";
-        of.reason = of.script && of.script->fails && !fs::exists(of.there + '/' + of.name + "-failed")
-                        ? "its script fails"
-                        : "";
-        of.has_run = of.was_killed = of.was_cut = false;
-        of.taken.clear();
-        of.is_queued = true; // for those who meddle
         note("%s: %s finalized%s", of.name.c_str(), selection ? "its marked pages are" : "it is",
              of.deletes ? " and deleted" : "");
+        of.is_unattended = once_in(6) && std::ranges::none_of(of.outputs, [&](const output &made) {
+                               return fs::exists(at(made.path, of));
+                           });
+        if (of.is_unattended)
+            of.about_images = of.about_texts = consent::overwrite;
+        global_prop.no_ask = of.is_unattended;
         tick();
         answer_questions(of, is_determined);
         const auto ask = selection == FINALIZE_ALL_IMAGES      ? tvk_finalize_job
@@ -455,26 +574,45 @@ struct Rounds : queue_test {
         const int result = of.deletes ? tvk_finalize_delete_job(top(), of.job.place.job_file, 0)
                                       : ask(top(), of.job.place.job_file, 0, false);
         ktl::on_message = {};
+        global_prop.no_ask = 0;
         if (result != 0) {
             of.is_queued = false;
-            if (told != "cancelled" && trouble.empty() && of.reason.empty())
+            if (told == "Edit") { // only this book gets another finalize path
+                of.has_moved = true;
+                of.finalize_path = of.job.out;
+                of.images = of.masters = of.texts = of.trace = of.job.out + '/' + of.name;
+                define(of);
+                return request(of, is_determined);
+            }
+            if (told != "Cancel" && !is_off(of) && of.reason.empty())
                 fault("the request for " + of.name + " was refused: " + told);
             return;
         }
         for (auto &[path, file] : files)
-            file.may_go |= (file.since <= of.seen(path) && of.may_replace(path))
-                           || (of.script && path.starts_with(of.there + '/' + of.name)) || of.moves(path);
-        for (book &other : books) // that has just ended: else nobody may delete there
+            file.may_go |= (file.since <= of.seen(path) && of.may_replace(path)) || of.leaves_to_script(path);
+        for (book &other : books) {
+            if (&other == &of || !other.is_queued)
+                continue;
             for (const output &made : other.outputs)
-                if (other.is_queued && &other != &of && of.may_replace(made.path)) {
+                if (of.may_replace(made.path)) { // it has just ended: else nobody may delete there
                     other.taken.insert(made.path);
                     files[made.path] = {.bytes = bytes_of(at(made.path)), .may_go = true};
                 }
-        for (const output &made : of.outputs)
-            if (exists(made.path) && of.is_new(made.path))
+            for (const output &made : of.outputs)
+                if (other.may_replace(made.path))
+                    other.reason = of.name + " may write there first";
+        }
+        for (const output &made : of.outputs) {
+            if (fs::exists(at(made.path, of)) && of.is_new(made.path))
                 of.reason = "the name of " + made.path + " is taken";
-        is_server_known |= of.needs_server;
-        if (!is_working && once_in(6)) // else the queue has it by now
+            if (exists(made.path) && files.contains(made.path) && files[made.path].job != &of
+                && of.about(made.path) == consent::overwrite && !of.leaves_to_script(made.path))
+                of.replaced.insert(made.path);
+        }
+        if (!disks.empty()) // those of the masters by the run only
+            disks[0].is_known |= !of.is_unattended && of.needs(disks[0]);
+        // Else the queue has it by now, or what others have brought to its old place since a kill would go.
+        if (!is_working && !of.has_moved && once_in(6))
             delete_previous(of);
     }
 
@@ -537,12 +675,17 @@ struct Rounds : queue_test {
             } else if (what == 8) {
                 give_up(any_of(books));
             } else if (what <= 10) {
-                const char *const troubles[] = {"off", "unmounted", "full"};
-                server_fails(any_of(troubles));
-                if (!trouble.empty())
-                    for (book &each : books)
-                        if (each.is_queued && each.needs_server)
-                            each.reason = "the server was off";
+                if (once_in(2)) // until a run is about to write its first file
+                    while (std::ranges::none_of(books, &book::is_built) && queue->stands_before(1)) {
+                    }
+                if (once_in(2) && !queue->stands_before(upto(30)))
+                    break;
+                server_fails({"off", "unmounted", "full"});
+                for (book &each : books)
+                    if (each.is_queued && is_off(each))
+                        each.reason = "the server was off";
+                if (once_in(2) && is_program_running()) // longer than a look at the folder
+                    servers_return();
             } else if (what == 11) {
                 request(any_of(books));
             } else if (what == 12) {
@@ -556,6 +699,13 @@ struct Rounds : queue_test {
             }
         }
         (void)queue->stands_before(0);
+    }
+
+    bool is_program_running() {
+        for (int changes = 30; changes > 0 && queue->stands_before(1); changes--)
+            if (queue->runs_program())
+                return true;
+        return false;
     }
 
     void kill() {
@@ -625,10 +775,19 @@ struct Rounds : queue_test {
         ended.is_queued = false;
         note("%s has ended: %s", ended.name.c_str(), state ? finalize_get_status_str(state) : "given up");
         if (state == FINALIZE_ERROR || !state) {
+            for (const std::string &path : ended.replaced) // a thread beside the queue may yet give it back
+                if (files.contains(path) && !ended.taken.contains(path)
+                    && !wait_until([&] { return exists(path); }))
+                    fault("lost: " + path + " has gone with a run that has failed");
             if (ended.reason.empty())
                 fault(ended.name + " is sound and was refused: " + why(ended));
             return;
         }
+        if (state == FINALIZE_READY && !ended.gone.empty() && !exists(ended.gone)
+            && !(ended.script && ended.script->lingers) && remark(ended).find("gone") == std::string::npos)
+            fault(ended.gone + " has gone, and the row says: " + remark(ended));
+        for (mounted_disk &disk : disks)
+            disk.is_known |= ended.needs(disk);
         // The power may have cut an upload. Then the captures stay.
         const bool may_lack_upload =
             ended.was_cut && ended.script && ended.script->lingers && ended.has_captures();
@@ -662,6 +821,12 @@ struct Rounds : queue_test {
         }
     }
 
+    static std::string remark(const book &of) {
+        for (const finalize_row_t &row : finalize_watch_job_list())
+            if (row.jobid == of.job.id)
+                return finalize_remark(row);
+        return "";
+    }
     static std::string why(const book &of) {
         std::string text;
         for (const finalize_row_t &row : finalize_watch_job_list())
@@ -681,11 +846,13 @@ struct Rounds : queue_test {
         books.clear();
         files.clear();
         place = env.home / "work";
-        if (once_in(3)) {
-            server.emplace();
-            is_server_known = false;
-            fs::create_directories(server->folder() + "/books");
+        if (once_in(2)) {
+            for (int count = upto(2); count > 0; count--)
+                disks.emplace_back(root / ktl::format("server-%d", count));
+            for (const char *folder : {"/books", "/store"})
+                fs::create_directories(disks[0].mount.folder() + folder);
         }
+        fs::create_directories(place + "/store");
         for (int count = upto(4); count > 0; count--)
             add_book();
         if (once_in(2))
@@ -694,7 +861,9 @@ struct Rounds : queue_test {
         for (int steps = 2 + upto(12); steps > 0 && !HasFailure(); steps--)
             step();
         settle();
-        server.reset();
+        for (const mounted_disk &disk : disks)
+            fs::remove_all(disk.mount.folder());
+        disks.clear();
         fs::remove_all(place);
         while (::waitpid(-1, nullptr, WNOHANG) > 0) {
         }
@@ -706,11 +875,13 @@ struct Rounds : queue_test {
             request(any_of(books));
         } else if (what <= 5) {
             meddle();
-        } else if (what == 6) {
-            const char *const troubles[] = {"off", "unmounted"};
-            server_fails(any_of(troubles));
-        } else if (what == 7) {
-            server_returns();
+        } else if (what <= 7) {
+            if (std::ranges::all_of(disks, &std::string::empty, &mounted_disk::trouble)) {
+                server_fails({"off", "unmounted", "unmounted"});
+            } else if (once_in(2)) {
+                servers_return();
+                queue.reset(); // the next one looks at once
+            }
         } else if (what == 8 && queue) {
             give_up(any_of(books));
         } else if (what == 9) {
@@ -724,13 +895,15 @@ struct Rounds : queue_test {
                 resume();
             work();
             judge();
+            if (once_in(2)) // such as for a job that is paused
+                meddle();
         }
     }
 
     // Then everybody leaves the queue in peace, and every book has to be finished.
     void settle() {
         note("in peace");
-        server_returns();
+        servers_return();
         queue.reset();
         const auto finish = [&] {
             resume();
@@ -741,7 +914,9 @@ struct Rounds : queue_test {
                     fault(each.name + " is not finished: " + why(each));
         };
         finish();
-        nothing_is_hidden();
+        if (disks.empty()) // a server may have gone just when its file was to be given back: the next run
+                           // does it
+            nothing_is_hidden();
         for (book &each : books)
             if (!each.reason.empty() && each.has_captures()) {
                 for (const output &made : each.outputs) // he looks at what stands there
@@ -761,7 +936,11 @@ struct Rounds : queue_test {
         std::string hidden;
         const auto look = [&] {
             hidden.clear();
-            for (const std::string &folder : {place + "/out", server ? server->folder() : place + "/none"})
+            std::vector<std::string> folders = {place + "/out", place + "/store"};
+            for (const mounted_disk &disk : disks)
+                folders.insert(folders.end(),
+                               {disk.mount.folder(), fs::path(disk.mount.path()).parent_path()});
+            for (const std::string &folder : folders)
                 for (const std::string &name : names_in(folder))
                     if (fs::path(name).filename().string().starts_with('.'))
                         hidden = name;
