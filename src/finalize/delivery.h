@@ -83,7 +83,7 @@ private:
     answers answers_;
     std::vector<std::string> places_;         // finalize_output_folders()
     unique_fd folder_;                        // of the images, until all is complete
-    std::map<std::string, unique_fd> mounts_; // of all outputs, as long
+    std::map<std::string, unique_fd> mounts_; // of all outputs, for as long
     bool is_renumbered_ = false; // that is another folder, or its share gives new numbers when it is mounted
     removal_list list_;
     std::unordered_map<std::string, removal_list::file *> names_;
