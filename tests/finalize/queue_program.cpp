@@ -30,9 +30,9 @@ namespace {
 constexpr int orders = 3, changes = 4; // the sockets
 
 std::string boot, remains;
-std::atomic<int> changes_left = 0; // until the one to stop before; 0 for none
-std::atomic<bool> is_full = false; // the disk of the home
-std::unique_ptr<ktl::test::power_cuts> power;
+std::atomic<int> changes_left = 0;      // until the one to stop before; 0 for none
+std::atomic<bool> is_full = false;      // the disk of the home
+ktl::test::power_cuts *power = nullptr; // as long as the program lives: threads beside the queue wait for it
 
 void before_change(bool runs_program = false) {
     if (changes_left <= 0 || changes_left.fetch_sub(1) != 1)
@@ -90,10 +90,8 @@ void run_queue() {
             return;
         std::string what, about;
         std::istringstream(text) >> what >> about;
-        if (what == "work" && !remains.empty()) { // what stands there by now is on disk
-            power.reset();
-            power = std::make_unique<ktl::test::power_cuts>(std::getenv("HOME"), remains, 0);
-        }
+        if (what == "work" && power)
+            power->settle();
         if (what == "work")
             changes_left = std::stoi(about);
         else if (what == "pause")
@@ -180,6 +178,8 @@ int main(int argc, char **argv) {
         ::fcntl(fd, F_SETFD, FD_CLOEXEC);
     ktl_set_exe_path(KTL_ROOT_DIR);
     const std::unique_ptr<ktl_env_t> env = ktl_read_env("test", nullptr, false, false);
+    if (!remains.empty())
+        power = new ktl::test::power_cuts(std::getenv("HOME"), remains, 0);
     run_queue();
     ktl::end_despite_hanging_threads(); // as the real programs, which may wait for a server
 }

@@ -38,6 +38,13 @@ void power_cuts::cut(int times) {
     }
 }
 
+void power_cuts::settle() {
+    const std::lock_guard lock(busy_);
+    files_.clear();
+    synced_names_.clear();
+    note_all();
+}
+
 std::vector<std::string> power_cuts::end() {
     watch_.reset();
     return cuts_;

@@ -22,6 +22,8 @@ public:
     power_cuts(std::filesystem::path folder, std::filesystem::path remains, int times = 3);
 
     void cut(int times);
+    // All that stands there now is on disk.
+    void settle();
     std::size_t count() const { return cuts_.size(); }
     // There are no more; gives the folders that remained.
     std::vector<std::string> end();
