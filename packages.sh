@@ -18,7 +18,8 @@ while read -r package; do
 done < <(grep -v '^#' packages.txt)
 [ ${#missing[@]} -eq 0 ] && exit 0
 
-install=("${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get) # sudo drops the variables of its caller
+# sudo drops the variables of its caller. Another installation may be at work, such as the system's own updates.
+install=("${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600)
 echo "Installing: ${missing[*]}"
-"${install[@]}" update -qq
+"${install[@]}" update -qq || true # one source may be away; when it is needed, the next line fails
 "${install[@]}" install -y -qq --no-install-recommends "${missing[@]}"

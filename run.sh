@@ -17,7 +17,7 @@ mkdir -p "$build/sample"
 sample=$(mktemp -d "$build/sample/$(date +%F)-XXXX")
 echo "All that this start makes lies in $sample"
 mkdir "$sample"/{scanner,home}
-sample/make_book.sh "$sample/book"
+LC_ALL=C.UTF-8 sample/make_book.sh "$sample/book" # ImageMagick reads no TIFF files in Turkish
 
 started=()
 trap 'kill "${started[@]}" 2>/dev/null || true; wait' EXIT
@@ -48,7 +48,7 @@ while (: <"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do ((port++)); done
 address=127.0.0.1:$port
 (cd "$sample/scanner" && exec "$bin/skv-srv" -port "$address" </dev/null) > >(turn_pages) &
 started+=($!)
-await $! curl -sf "http://$address/cgi/skvinfo"
+await $! curl --noproxy "*" -sf "http://$address/cgi/skvinfo"
 printf '%s\n' open 'set "pause_after_scan:1"' close >"$sample/scanner.skv"
 "$bin/skv" -ip "$address" -skv-script "$sample/scanner.skv" </dev/null >/dev/null
 

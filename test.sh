@@ -15,6 +15,7 @@ if [[ ${KTL_DELAYS:-} ]]; then
   LD_PRELOAD=$(realpath "$folder/tests/support/libtest-delays.so")
   export LD_PRELOAD ASAN_OPTIONS=verify_asan_link_order=0
 fi
+umask 022 # some tests look at what others may read
 ctest --test-dir "$folder" --output-on-failure --parallel "$(nproc)"
 # Why some could not run here.
 sed -n '/: Skipped$/{n;s/^/skipped: /p}' "$folder/Testing/Temporary/LastTest.log" | sort | uniq -c

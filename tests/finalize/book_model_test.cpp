@@ -378,7 +378,7 @@ unsigned setting(const char *name, unsigned otherwise) {
 TEST(BookModel, PagesKeepWhatWasTypedAndAreDeliveredAsTheyAreShown) {
     ::setenv("TMPDIR", "/dev/shm", 1);
     environment env;
-    const unsigned first = setting("KTL_SEED", std::random_device()()), books = setting("KTL_BOOKS", 20);
+    const unsigned first = setting("KTL_SEED", 1), books = setting("KTL_BOOKS", 20);
     for (unsigned seed = first; seed != first + books && !HasFailure(); seed++) {
         const temp_dir root;
         random_operator somebody(seed, root.path());

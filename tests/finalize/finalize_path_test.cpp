@@ -245,6 +245,11 @@ TEST_F(FinalizePath, TheFolderOfABookIsForTheGroupOfTheFolderAbove) {
         EXPECT_EQ(group_of(job.out + '/' + file), group) << file;
     EXPECT_EQ(group_of(job.image_of(1)), own);
 
+    // Another account may be unable to reach the programs.
+    for (const std::string program : {"ktl-copy", "folpdf", "file-join"})
+        fs::copy(KTL_BIN_DIR "/" + program, env.home / program);
+    const std::string path = env.home.path() + ':' + std::getenv("PATH");
+
     // Where it may not write all the same, the job says so.
     for (const std::string &top : {root.path(), env.home.path()}) {
         for (const auto &entry : fs::recursive_directory_iterator(top))
@@ -257,6 +262,7 @@ TEST_F(FinalizePath, TheFolderOfABookIsForTheGroupOfTheFolderAbove) {
         return in_child([&] {
             return ::setgroups(0, nullptr) == 0 && ::setresgid(colleague, colleague, colleague) == 0
                            && ::setresuid(colleague, colleague, colleague) == 0
+                           && ::setenv("PATH", path.c_str(), 1) == 0
                        ? finalize()
                        : -1;
         });

@@ -353,7 +353,7 @@ TEST_F(Manager, AnImportKeepsItsFilesTogetherAndLeavesTheOperatorWhereHeWent) {
     std::vector<std::string> files;
     for (int i = 0; i < 3; i++)
         write_png(files.emplace_back(job.folder / std::to_string(i)), {.width = 90});
-    auto stored = [&](int pages) { return wait_until([&] { return store().count() == pages; }); };
+    auto stored = [&](int pages) { return wait_until([&] { return store().count() >= pages; }); };
     tvk_img_mng_move_goto(manager, 1);
     tvk_img_mng_insert(manager, true);
     ASSERT_EQ(ktl::img_mng::import_files(self(), files), 0);

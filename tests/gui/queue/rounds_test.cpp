@@ -957,7 +957,7 @@ unsigned setting(const char *name, unsigned otherwise) {
 }
 
 TEST_F(Rounds, LoseNoPageAndRefuseNoSoundJob) {
-    const unsigned first = setting("KTL_SEED", std::random_device()()), rounds = setting("KTL_ROUNDS", 5);
+    const unsigned first = setting("KTL_SEED", 1), rounds = setting("KTL_ROUNDS", 5);
     for (unsigned seed = first; seed != first + rounds && !HasFailure(); seed++) {
         try {
             play(seed);

@@ -5,10 +5,12 @@ using namespace ktl::test;
 
 namespace {
 
-// The shell command makes "page" in the job's image folder, where the sample lies as "in.ppm".
+// The shell command makes "page" in the job's image folder, where the sample lies as "in.ppm". It finds the
+// programs by name.
 void make_page(const folpdf_job &job, const std::string &command, const sample_image &sample = {100, 75}) {
     job.add("in.ppm", write_pnm, sample);
-    tool_result made = run_tool({"/bin/sh", "-c", "cd '" + job / "images" + "' && " + command});
+    tool_result made = run_tool(
+        {"/bin/sh", "-c", "cd \"$0\" && PATH=\"$1:$PATH\" && " + command, job / "images", KTL_BIN_DIR});
     ASSERT_EQ(made.status, 0) << made.output;
 }
 
@@ -141,7 +143,7 @@ TEST(foreign_pages, stand_upright_in_a_tiff_file) {
     const std::string upright = "40 0 0 30 15 50 cm /X Do", on_its_side = "0 40 -30 0 40 45 cm /X Do",
                       from_the_bottom = "40 0 0 -30 15 80 cm /X Do";
     auto shows_it = [](const std::string &turn) {
-        return KTL_BIN_DIR "/foltif page out.tif && convert in.ppm " + turn
+        return "foltif page out.tif && convert in.ppm " + turn
                + " shown.ppm && compare -metric AE shown.ppm out.tif null:";
     };
     const struct {
@@ -163,14 +165,13 @@ TEST(foreign_pages, stand_upright_in_a_tiff_file) {
         make_page(job, shows_it(turn));
     }
     make_page(job,
-              "convert in.ppm in.tif && " KTL_BIN_DIR
-              "/folpdf -outfile in.pdf in.tif && qpdf --rotate=+90 in.pdf page && "
+              "convert in.ppm in.tif && folpdf -outfile in.pdf in.tif && qpdf --rotate=+90 in.pdf page && "
                   + shows_it("-rotate 90"),
               {100, 75, 1});
     // JPEG data keeps its whole colour, which alone can be cut into strips of 8 rows.
-    make_page(job, "cjpeg -sample 1x1 -quality 100 in.ppm >in.jpg && " KTL_BIN_DIR
-                   "/folpdf -outfile in.pdf in.jpg && qpdf --rotate=+90 in.pdf page && " KTL_BIN_DIR
-                   "/foltif -r 8 page out.tif && convert in.ppm -rotate 90 shown.ppm && "
+    make_page(job, "cjpeg -sample 1x1 -quality 100 in.ppm >in.jpg && "
+                   "folpdf -outfile in.pdf in.jpg && qpdf --rotate=+90 in.pdf page && "
+                   "foltif -r 8 page out.tif && convert in.ppm -rotate 90 shown.ppm && "
                    "compare -fuzz 8% -metric AE shown.ppm out.tif null:");
 }
 
@@ -206,21 +207,22 @@ TEST(foreign_pages, stay_readable_in_a_tiff_file) {
         folpdf_job job;
         const sample_image sample{100, 75, bits};
         make_page(job, command, sample);
-        make_page(job, KTL_BIN_DIR "/foltif page out.tif && convert -regard-warnings out.tif png:page");
+        make_page(job, "foltif page out.tif && convert -regard-warnings out.tif png:page");
         EXPECT_TRUE(shows(page_of(job), sample, 70)) << command;
     }
 
     folpdf_job job;
-    make_page(job, "convert in.ppm -orient bottom-right in.tif && " KTL_BIN_DIR "/foltif in.tif out.tif"
+    make_page(job, "convert in.ppm -orient bottom-right in.tif && foltif in.tif out.tif"
                    " && test $(identify -format '%[orientation]' out.tif) = BottomRight");
 }
 
 TEST(foreign_pages, lose_nothing_as_rgb_jpeg_in_a_tiff_file) {
     for (std::string form : {"", "-alpha on", "-define tiff:tile-geometry=32x32"}) {
         folpdf_job job;
-        make_page(job, "convert in.ppm " + form
-                           + " -compress jpeg in.tif && " KTL_BIN_DIR "/foltif in.tif out.tif"
-                             " && compare -metric AE in.tif out.tif null:");
+        make_page(
+            job,
+            "convert in.ppm " + form
+                + " -compress jpeg in.tif && foltif in.tif out.tif && compare -metric AE in.tif out.tif null:");
     }
 }
 
@@ -252,7 +254,7 @@ TEST(foreign_pages, keep_the_colours_of_an_os2_palette) {
     bmp[14] = 64;  // the header's size
     bmp[10] += 24; // where the pixels begin
     write_file(job / "images/in.bmp", bmp);
-    make_page(job, KTL_BIN_DIR "/foltif in.bmp page");
+    make_page(job, "foltif in.bmp page");
     EXPECT_TRUE(shows(page_of(job), sample));
 }
 
