@@ -103,7 +103,10 @@ GtkWidget *scrolled_column(GtkWidget *column) {
     GtkScrolledWindow *window = GTK_SCROLLED_WINDOW(scroller);
     gtk_scrolled_window_set_policy(window, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
     gtk_scrolled_window_add_with_viewport(window, column);
-    gtk_viewport_set_shadow_type(GTK_VIEWPORT(gtk_widget_get_parent(column)), GTK_SHADOW_NONE);
+    GtkWidget *viewport = gtk_widget_get_parent(column);
+    gtk_viewport_set_shadow_type(GTK_VIEWPORT(viewport), GTK_SHADOW_NONE);
+    // A notebook gets each press that nobody else takes, and then ignores all others until the release.
+    gtk_widget_add_events(viewport, GDK_BUTTON_RELEASE_MASK);
     gtk_container_set_focus_vadjustment(GTK_CONTAINER(column), gtk_scrolled_window_get_vadjustment(window));
     return scroller;
 }

@@ -197,7 +197,7 @@ int skv_info_document(tvk_skv_t *s, int &yes) {
                                             .checks = {SKV_NEEDS_HOST, SKV_NEEDS_NO_STOP},
                                             .path = "/cgi/skvinfo?document",
                                             .script = "info document"});
-        yes = result == 0 && s->document;
+        yes = skv_reply_counts(*s, result) && s->document;
         return result;
     });
 }
@@ -219,7 +219,7 @@ int skv_check_document(tvk_skv_t *s, int &yes) {
         s->document = 0;
         const int result =
             check(*s, "document", {.name = "skv_check_document", .function = SKV_FUNCTION_CHECK_DOCUMENT});
-        yes = result == 0 && s->document;
+        yes = skv_reply_counts(*s, result) && s->document;
         return result;
     });
 }

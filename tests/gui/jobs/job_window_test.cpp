@@ -83,6 +83,17 @@ protected:
     ktl::job_place job;
 };
 
+TEST_F(JobWindow, ATabTakesTheClickAfterOneBesideTheFields) {
+    work(nullptr, [](GtkWidget *window) {
+        GtkWidget *page = gtk_widget_get_ancestor(find(window, "job-info"), GTK_TYPE_VIEWPORT);
+        xdotool(pointer_to(page, page->allocation.width / 2, page->allocation.height - 3));
+        xdotool({"click", "1"});
+        settle();
+        real_click(find(window, "Directories"));
+        EXPECT_TRUE(wait_until([&] { return gtk_widget_get_mapped(find(window, "capture-path")); }));
+    });
+}
+
 TEST_F(JobWindow, CreatesAJobFromWhatItsPagesShow) {
     int response = work(nullptr, [&](GtkWidget *window) {
         EXPECT_FALSE(can(window, "Open"));

@@ -171,9 +171,10 @@ TEST_F(SkvScriptRun, ForgetsTheFailureOfAnEarlierRun) {
 
 TEST_F(SkvScriptRun, WaitsForADocument) {
     const scripted_reply none = text_reply("document: No\r\nStatus: OK\r\n"),
-                         there = text_reply("document: Yes\r\nStatus: OK\r\n");
-    scanner.on("/cgi/check?1+document", {none, none, there});
-    scanner.on("/cgi/skvinfo?document", {none, there});
+                         there = text_reply("document: Yes\r\nStatus: OK\r\n"),
+                         there_with_warning = text_reply("document: Yes\r\nStatus: WARNING 140: Lamp\r\n");
+    scanner.on("/cgi/check?1+document", {none, none, there_with_warning, there});
+    scanner.on("/cgi/skvinfo?document", {none, there_with_warning, there});
     run("open scan check document scan info document scan");
     EXPECT_EQ(script->skv->record_list,
               (targets{"SKV_SCRIPT: host \"" + scanner.host() + "\"\n", "SKV_SCRIPT: open\n",
