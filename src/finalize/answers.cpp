@@ -46,6 +46,8 @@ finalize_contents_t finalize_contents(cstr folder) {
              tvk_real_folder(folder), std::filesystem::directory_options::skip_permission_denied, error),
          end;
          !error && entry != end; entry.increment(error)) {
+        if (atomic_file_target(entry->path().filename().string()) == "question")
+            continue; // of a finalize_moment() that was killed
         if (!entry->is_directory(error) || entry->is_symlink(error)) {
             contents.files++;
             by_time[finalize_change_time(entry->path().string())] = entry->path();
@@ -75,10 +77,11 @@ bool answers::has_changed(const removal_list::file &output) const {
     const finalize_shown_t &shown = ticket_.shown;
     const std::int64_t moment = output.path == trace_log_                      ? shown.trace_moment
                                 : is_text(output.path) && !shown.texts.empty() ? shown.texts_moment
-                                                                               : shown.images_moment,
-                       changed = finalize_change_time(output.path);
-    return moment && !must_be_new(output.path) && changed > moment && !is_as_left(output)
-           && changed <= last_moment(tvk_split_path(output.path));
+                                                                               : shown.images_moment;
+    if (!moment || must_be_new(output.path))
+        return false;
+    const std::int64_t changed = finalize_change_time(output.path);
+    return changed > moment && !is_as_left(output) && changed <= last_moment(tvk_split_path(output.path));
 }
 
 void answers::check(const removal_list &outputs, const job_log &log) const {

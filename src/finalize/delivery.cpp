@@ -74,8 +74,11 @@ void delivery::open() {
     list_ = read_removal_list(ticket_.capture_path);
     for (removal_list::file &file : list_.files)
         names_.emplace(file.path, &file);
-    if (!resumes_)
+    if (!resumes_) {
         answers_.check(list_, log_);
+        // A backup may touch the files during a pause.
+        std::ranges::for_each(list_.files, mark_as_known);
+    }
     if (!progress_.make_folder(folder)) // the statement that needs it fails
         return;
     folder_.reset(tvk_open(folder, O_PATH | O_DIRECTORY));

@@ -375,8 +375,8 @@ void run::read_left_running() {
     tvk_unlink(left_running_file_);
 }
 
-// Looks at the outputs for the last time. Why one may yet fail, or has gone; null when all are safe. Of a job
-// that stays, the ticket tells by itself that one has gone.
+// Looks at the outputs for the last time. Why one may yet fail, or has gone, which the ticket tells by
+// itself; null when all are safe.
 const char *run::last_doubt(bool captures_go) {
     // What a script has left running may yet cut an output, or upload it.
     const auto end = std::chrono::steady_clock::now()
@@ -387,7 +387,7 @@ const char *run::last_doubt(bool captures_go) {
     }
     progress_.sync();
     const bool has_all = delivery_.check(captures_go, errors_ > 0);
-    if (!has_all && !captures_go) // also of a part of the book, whose pages may have replaced others
+    if (!has_all) // also of a part of the book, whose pages may have replaced others
         progress_.try_to_note({{FINALIZE_KEY_GONE, 1}});
     return !left_running_.empty()      ? "A script still runs"
            : ticket_.uploads           ? "A script may have been cut in its work"

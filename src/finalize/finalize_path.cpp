@@ -162,7 +162,7 @@ std::vector<std::string> finalize_ways_elsewhere(const std::vector<ktl::finalize
     std::vector<std::string> ways;
     const std::set<std::string> noted = noted_mounts();
     for (const auto &file : files)
-        for (fs::path folder = fs::path(file.path).parent_path();
+        for (fs::path folder = fs::path(file.path).lexically_normal().parent_path();
              folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path()) {
             std::error_code error;
             auto is_called_like = [&](const fs::path &mount) {

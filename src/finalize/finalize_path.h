@@ -58,7 +58,7 @@ std::set<std::string> finalize_mounts_of(const std::vector<std::string> &folders
 // A noted mount point on the way to a folder, or also inside it, at which nothing is mounted: the folder must
 // then not be made. Empty for none.
 std::string finalize_missing_mount(cstr folder, bool or_inside = false);
-// The operator knows that it is a plain folder now.
+// The operator knows that it has gone for good.
 void finalize_forget_mount(cstr mount);
 
 // What a queued job needs and cannot find: its captures, a folder as above or the home. Else empty, also for

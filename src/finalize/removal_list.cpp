@@ -77,8 +77,8 @@ bool is_as_delivered(const removal_list::file &file) {
 }
 
 void mark_as_known(removal_list::file &file) {
-    if (!is_as_delivered(file))
-        file.stamp = std::string(known_mark) + file_stamp(file.path);
+    if (const std::string stamp = file_stamp(file.path); !stamp.empty() && !is_as_delivered(file))
+        file.stamp = std::string(known_mark) + stamp;
 }
 
 bool is_as_left(const removal_list::file &file) {

@@ -216,6 +216,8 @@ TEST_F(Destination, AnAnswerCountsForTheFolderAndTheFilesThatWereShown) {
     fs::create_directories(late.destination);
     for (const char *name : {"/book-0001.jpg", "/note"})
         write_file(late.destination + name, "somebody's");
+    // On some shares a queue that is killed while it looks at their clock leaves this.
+    write_file(late.destination + "/.question.1a2b3c4d.tmp", "");
     const file_tree before = read_tree(late.destination);
     const std::int64_t newest = finalize_contents(late.destination).newest;
     const std::tuple<const char *, std::string, int, int, std::int64_t, int> cases[] = {

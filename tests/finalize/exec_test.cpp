@@ -521,13 +521,15 @@ TEST_F(Exec, AFileThatHasGoneIsNotTakenForOneThatIsUploadedLater) {
         const char *what, *script;
         int selection;
         bool loses_page;
+        int delete_job = FINALIZE_KEEP_JOB;
     } cases[] = {
         {"nothing is lost", "", FINALIZE_ALL_IMAGES, false},
         {"a file is lost", "", FINALIZE_ALL_IMAGES, true},
         {"beside a page script", "true", FINALIZE_ALL_IMAGES, true},
         {"of a part of the book", "", FINALIZE_MARKED_IMAGES_NORMAL, true},
+        {"of a job that was to go", "true", FINALIZE_ALL_IMAGES, true, FINALIZE_THEN_DELETE},
     };
-    for (int number = 0; const auto &[what, script, selection, loses_page] : cases) {
+    for (int number = 0; const auto &[what, script, selection, loses_page, delete_job] : cases) {
         SCOPED_TRACE(what);
         scanned_job book(root / std::to_string(number++), 3);
         for (int page : {1, 2, 3})
@@ -535,7 +537,7 @@ TEST_F(Exec, AFileThatHasGoneIsNotTakenForOneThatIsUploadedLater) {
         write_file(root / "batch", script);
         book.definition.finalize_batch = *script ? root / "batch" : "";
         book.use_formats({"image"});
-        book.enqueue({.selection = selection});
+        book.enqueue({.selection = selection, .delete_job = delete_job});
         ASSERT_EQ(finalize_create_job_file(book.id), 0);
         auto lose = [&](int, int position) {
             if (loses_page && position == 1)
@@ -546,7 +548,7 @@ TEST_F(Exec, AFileThatHasGoneIsNotTakenForOneThatIsUploadedLater) {
         EXPECT_EQ(outcome, FINALIZE_READY);
         const auto ticket = finalize_read_ticket(book.id, finalize_marker::job);
         EXPECT_EQ(ticket->gone, loses_page);
-        EXPECT_FALSE(ticket->uploads);
+        EXPECT_EQ(ticket->uploads, delete_job != FINALIZE_KEEP_JOB);
     }
 }
 

@@ -129,6 +129,19 @@ TEST_F(FinalizePath, SomeFilesMayHaveAServerOfTheirOwn) {
     EXPECT_EQ(names_in(server.folder()), (std::vector<std::string>{"1.jpg", "2.jpg", "3.jpg"}));
 }
 
+TEST_F(FinalizePath, AServerBesideTheFolderOfTheBookIsOneOfItsOwnToo) {
+    share server;
+    const fs::path masters = server.path();
+    job.definition.image_path = masters.parent_path() / "book";
+    job.definition.formats[0].name = "../" + masters.filename().string() + "/%d(page_number)";
+    job.use_formats({"image"});
+    job.enqueue();
+    ASSERT_EQ(finalize_create_job_file(job.id), 0);
+    EXPECT_EQ(missing(), "");
+    server.unmount();
+    EXPECT_EQ(missing(), server.path());
+}
+
 // Who looks waits a few seconds at most, and without an answer the job would never start.
 TEST_F(FinalizePath, AServerIsNotAskedAboutEachPage) {
     share server;

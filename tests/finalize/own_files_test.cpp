@@ -191,8 +191,9 @@ TEST_F(OwnFiles, ARunThatGoesOnReplacesWhatTheOperatorWasShown) {
         {"paused after a power cut", "old", "", {power_cut, before(1)}},
     };
     for (const auto &[what, at_question, script, stops] : cases)
-        for (const bool is_changed : {false, true}) {
-            SCOPED_TRACE(what + std::string(is_changed ? ", and changed meanwhile" : ""));
+        for (const std::string meanwhile : {"nothing", "a backup", "a colleague"}) {
+            SCOPED_TRACE(what + (", and then comes " + meanwhile));
+            const bool is_changed = meanwhile == "a colleague";
             fs::create_directories(root / "common");
             if (*at_question)
                 write_file(file, at_question);
@@ -202,6 +203,8 @@ TEST_F(OwnFiles, ARunThatGoesOnReplacesWhatTheOperatorWasShown) {
                 next(ours);
             if (is_changed)
                 write_file(file, "of a colleague");
+            if (meanwhile == "a backup" && fs::exists(file))
+                fs::permissions(file, fs::perms::owner_all);
             EXPECT_EQ(finalize(ours), is_changed ? FINALIZE_ERR_DELIVERED_SINCE : 0);
             EXPECT_EQ(read_file(file), is_changed ? "of a colleague"
                                                   : read_file(ours.image_of(2)) + (*script ? "seen\n" : ""));
@@ -209,6 +212,25 @@ TEST_F(OwnFiles, ARunThatGoesOnReplacesWhatTheOperatorWasShown) {
             fs::remove_all(root / "a");
             fs::remove_all(root / "common");
         }
+}
+
+TEST_F(OwnFiles, WhatAColleagueChangesWhileAnotherPageIsWrittenStaysAfterAPause) {
+    const std::string file = root / "common/a-2.jpg";
+    fs::create_directories(root / "common");
+    write_file(file, "old");
+    const scanned_job ours = book("a");
+    ours.enqueue(answered(ours, {}));
+    const finalize_stop_test_t pause = before_page(1);
+    EXPECT_EQ(finalize(ours,
+                       [&](int, int page) {
+                           const int request = pause(0, page);
+                           if (request)
+                               write_file(file, "of a colleague");
+                           return request;
+                       }),
+              FINALIZE_PAUSED);
+    EXPECT_EQ(finalize(ours), FINALIZE_ERR_DELIVERED_SINCE);
+    EXPECT_EQ(read_file(file), "of a colleague");
 }
 
 TEST_F(OwnFiles, NoJobWritesNamesOfOneThatIsBuilt) {

@@ -31,7 +31,7 @@
 
 namespace {
 
-enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE, IS_PLAIN, GO_ON };
+enum answer : int { DELETE = 1, OVERWRITE, MERGE, EDIT, CANCEL, CREATE, HAS_GONE, GO_ON };
 
 // The window that asked may go while a question is open.
 using parent_t = ktl::weak<>;
@@ -182,14 +182,14 @@ int check_place(const parent_t &parent, const std::string &capture_path,
                               "Nothing is mounted at %PATH% now. Is its disk or network share connected?");
         std::vector<ktl::ui_answer> answers = {
             {lingo_get_string("finalize", "Edit"), EDIT},
-            {lingo_get_string("finalize", "It is a plain folder now"), IS_PLAIN},
+            {lingo_get_string("finalize", "It has gone for good"), HAS_GONE},
             {lingo_get_string("finalize", "Cancel"), CANCEL}};
         if (missing.empty()) // it lies inside: only a job with files for it waits, in the queue
             answers.insert(answers.begin(), {lingo_get_string("finalize", "Finalize"), GO_ON});
         const int choice = tvk_status_ask(parent.get(), icon_get("dlg_warning"), question, answers, CANCEL);
         if (choice == GO_ON)
             return FINALIZE_REQUEST_OK;
-        if (choice != IS_PLAIN)
+        if (choice != HAS_GONE)
             return choice == EDIT ? FINALIZE_REQUEST_EDIT : FINALIZE_REQUEST_CANCELLED;
         finalize_forget_mount(mount); // for all jobs
         return check_place(parent, capture_path, folders);

@@ -31,7 +31,7 @@ struct Request : queue_test {
         when_shown("TvkAsk", [=](GtkWidget *box) {
             std::vector<std::string> answers;
             for (const char *answer :
-                 {"Delete", "Overwrite", "Merge", "Create it", "Edit", "It is a plain folder now", "Cancel"})
+                 {"Delete", "Overwrite", "Merge", "Create it", "Edit", "It has gone for good", "Cancel"})
                 if (find(box, answer))
                     answers.push_back(answer);
             EXPECT_EQ(answers, offered);
@@ -127,7 +127,7 @@ TEST_F(Request, WhereAShareWasMountedABookGoesOnlyWithAYes) {
     take_ticket();
     server.unmount();
     const std::string question = "Nothing is mounted at " + server.path() + " now.";
-    expect_answers(question, {"Edit", "It is a plain folder now", "Cancel"});
+    expect_answers(question, {"Edit", "It has gone for good", "Cancel"});
     EXPECT_EQ(finalize(), 6);
     global_prop.no_ask = 1;
     EXPECT_EQ(finalize(), 0) << "it waits in the queue";
@@ -137,7 +137,7 @@ TEST_F(Request, WhereAShareWasMountedABookGoesOnlyWithAYes) {
     global_prop.no_ask = 0;
     when_shown("TvkAsk", [](GtkWidget *box) {
         keep_screenshot(box, "finalize-mount");
-        real_click(find(box, "It is a plain folder now"));
+        real_click(find(box, "It has gone for good"));
     });
     for (int requests = 0; requests < 2; requests++) { // and no question about the second
         EXPECT_EQ(finalize(), 0);
@@ -165,7 +165,7 @@ TEST_F(Request, OnlyWhoKnowsThatAMountHasGoneForGoodTakesItOffTheList) {
     }
     when_shown("TvkAsk", [&](GtkWidget *box) {
         answer("TvkAsk", "The finalize path " + books + " is missing.", "Create it");
-        click(box, "It is a plain folder now");
+        click(box, "It has gone for good");
     });
     EXPECT_EQ(finalize(), 0);
     take_ticket();
@@ -176,7 +176,7 @@ TEST_F(Request, OnlyWhoKnowsThatAMountHasGoneForGoodTakesItOffTheList) {
     job.definition.image_path = fs::path(server.path()).parent_path();
     job.save();
     server.unmount();
-    for (const char *choice : {"Finalize", "It is a plain folder now"}) { // the first forgets nothing
+    for (const char *choice : {"Finalize", "It has gone for good"}) { // the first forgets nothing
         when_shown("TvkAsk", [&](GtkWidget *box) {
             EXPECT_THAT(visible_texts(box), testing::HasSubstr(question));
             answer("TvkAsk", "exist", "Merge");

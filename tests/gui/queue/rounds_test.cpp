@@ -518,14 +518,14 @@ struct Rounds : queue_test {
             of.is_here = true;
             return "Create it";
         }
-        if (find(box, "It is a plain folder now") && off->trouble == "unmounted" && once_in(3)) {
+        if (find(box, "It has gone for good") && off->trouble == "unmounted" && once_in(3)) {
             off->is_plain = of.is_here = true;
             for (book &each : books)
                 if (&each != &of && each.is_queued && each.needs(*off)) {
                     each.is_here = true;
                     each.reason = "its server became a plain folder";
                 }
-            return "It is a plain folder now";
+            return "It has gone for good";
         }
         if (find(box, "Finalize") && once_in(2)) // only some files may go there
             return "Finalize";
