@@ -77,8 +77,10 @@ bool is_as_delivered(const removal_list::file &file) {
 }
 
 void mark_as_known(removal_list::file &file) {
-    if (const std::string stamp = file_stamp(file.path); !stamp.empty() && !is_as_delivered(file))
-        file.stamp = std::string(known_mark) + stamp;
+    if (is_as_delivered(file))
+        return;
+    if (const std::string now = file_stamp(file.path); !now.empty())
+        file.stamp = std::string(known_mark) + now;
 }
 
 bool is_as_left(const removal_list::file &file) {
