@@ -76,8 +76,8 @@ void delivery::open() {
         names_.emplace(file.path, &file);
     if (!resumes_) {
         answers_.check(list_, log_);
-        // A backup may touch the files during a pause.
-        std::ranges::for_each(list_.files, mark_as_known);
+        if (!ticket_.shown.images.empty()) // a backup may touch them during a pause
+            std::ranges::for_each(list_.files, mark_as_known);
     }
     if (!progress_.make_folder(folder)) // the statement that needs it fails
         return;
@@ -182,8 +182,11 @@ void delivery::keep_old(const std::string &file) {
 void delivery::restore_old(const std::string &file) {
     outputs_.erase(file); // what stands there is not this run's
     const auto left = step_.extract(file);
-    if (!left || !left.mapped())
+    if (!left || !left.mapped()) {
+        if (contains(file)) // and nothing stands there
+            names_[file]->stamp.clear();
         return;
+    }
     if (tvk_rename(old_path(file), file) != 0)
         log_.line("WARNING: move file back >%s<", file.c_str());
     else if (contains(file))

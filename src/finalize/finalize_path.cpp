@@ -161,9 +161,12 @@ std::vector<std::string> finalize_ways_elsewhere(const std::vector<ktl::finalize
                                                  std::set<fs::path> known) {
     std::vector<std::string> ways;
     const std::set<std::string> noted = noted_mounts();
-    for (const auto &file : files)
-        for (fs::path folder = fs::path(file.path).lexically_normal().parent_path();
-             folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path()) {
+    for (const auto &file : files) {
+        fs::path folder = fs::path(file.path).parent_path();
+        // What lies above a folder that is a link is not what stands before it in the path.
+        if (file.path.find("/../") != file.path.npos && known.insert(folder).second)
+            folder = fs::path(tvk_real_folder(folder.string())).parent_path();
+        for (; folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path()) {
             std::error_code error;
             auto is_called_like = [&](const fs::path &mount) {
                 return mount.parent_path().filename() == folder.filename();
@@ -172,6 +175,7 @@ std::vector<std::string> finalize_ways_elsewhere(const std::vector<ktl::finalize
                 || std::ranges::any_of(noted, is_called_like))
                 ways.push_back(folder.string());
         }
+    }
     return ways;
 }
 

@@ -130,16 +130,22 @@ TEST_F(FinalizePath, SomeFilesMayHaveAServerOfTheirOwn) {
 }
 
 TEST_F(FinalizePath, AServerBesideTheFolderOfTheBookIsOneOfItsOwnToo) {
-    share server;
-    const fs::path masters = server.path();
-    job.definition.image_path = masters.parent_path() / "book";
-    job.definition.formats[0].name = "../" + masters.filename().string() + "/%d(page_number)";
-    job.use_formats({"image"});
-    job.enqueue();
-    ASSERT_EQ(finalize_create_job_file(job.id), 0);
-    EXPECT_EQ(missing(), "");
-    server.unmount();
-    EXPECT_EQ(missing(), server.path());
+    for (const bool is_link : {false, true}) {
+        share server;
+        const fs::path masters = server.path(), book = masters.parent_path() / "book";
+        if (is_link) {
+            fs::create_directory(book);
+            fs::create_directory_symlink(book, root / "link");
+        }
+        job.definition.image_path = is_link ? root / "link" : book.string();
+        job.definition.formats[0].name = "../" + masters.filename().string() + "/%d(page_number)";
+        job.use_formats({"image"});
+        job.enqueue();
+        ASSERT_EQ(finalize_create_job_file(job.id), 0);
+        EXPECT_EQ(missing(), "");
+        server.unmount();
+        EXPECT_EQ(missing(), server.path()) << is_link;
+    }
 }
 
 // Who looks waits a few seconds at most, and without an answer the job would never start.

@@ -233,6 +233,23 @@ TEST_F(OwnFiles, WhatAColleagueChangesWhileAnotherPageIsWrittenStaysAfterAPause)
     EXPECT_EQ(read_file(file), "of a colleague");
 }
 
+// Else the job would stay for a page that nobody misses.
+TEST_F(OwnFiles, WhatAScriptMakesUnderAnotherNameHasNotGoneAfterAPause) {
+    for (const bool has_old : {false, true}) {
+        fs::create_directories(root / "common");
+        if (has_old)
+            write_file(root / "common/a-1.jpg", "old");
+        const scanned_job ours = book("a", "cp \"$1\" \"$2.master\"");
+        ours.enqueue(answered(ours, {.delete_job = FINALIZE_THEN_DELETE, .del_dst_dir = 1}));
+        EXPECT_EQ(finalize(ours, before_page(1)), FINALIZE_PAUSED);
+        EXPECT_EQ(finalize(ours), 0);
+        EXPECT_EQ(outcome, FINALIZE_FINALIZED_DELETED) << has_old;
+        finalize_marker_remove(ours.id, {finalize_marker::job});
+        fs::remove_all(root / "a");
+        fs::remove_all(root / "common");
+    }
+}
+
 TEST_F(OwnFiles, NoJobWritesNamesOfOneThatIsBuilt) {
     const std::string common = root / "common";
     auto share_nothing = [&](scanned_job &job, const char *own) {
