@@ -19,7 +19,8 @@ done < <(grep -v '^#' packages.txt)
 [ ${#missing[@]} -eq 0 ] && exit 0
 
 # sudo drops the variables of its caller. Another installation may be at work, such as the system's own updates.
-install=("${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600)
+install=("${as_root[@]}" env LC_ALL=C.UTF-8 DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600)
 echo "Installing: ${missing[*]}"
-"${install[@]}" update -qq || true # one source may be away; when it is needed, the next line fails
+# That option does not make an update wait. One source may be away: when it is needed, the last line fails.
+while [[ $("${install[@]}" update -qq |& tee >(cat >&2)) == *'Could not get lock'* ]]; do sleep 5; done
 "${install[@]}" install -y -qq --no-install-recommends "${missing[@]}"

@@ -16,6 +16,7 @@ if [[ ${KTL_DELAYS:-} ]]; then
   export LD_PRELOAD ASAN_OPTIONS=verify_asan_link_order=0
 fi
 umask 022 # some tests look at what others may read
-ctest --test-dir "$folder" --output-on-failure --parallel "$(nproc)"
+# ImageMagick reads no TIFF files in Turkish.
+LC_ALL=C.UTF-8 ctest --test-dir "$folder" --output-on-failure --parallel "$(nproc)"
 # Why some could not run here.
 sed -n '/: Skipped$/{n;s/^/skipped: /p}' "$folder/Testing/Temporary/LastTest.log" | sort | uniq -c
