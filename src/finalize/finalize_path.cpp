@@ -161,21 +161,21 @@ std::vector<std::string> finalize_ways_elsewhere(const std::vector<ktl::finalize
                                                  std::set<fs::path> known) {
     std::vector<std::string> ways;
     const std::set<std::string> noted = noted_mounts();
-    for (const auto &file : files) {
-        fs::path folder = fs::path(file.path).parent_path();
-        // What lies above a folder that is a link is not what stands before it in the path.
-        if (file.path.find("/../") != file.path.npos && known.insert(folder).second)
-            folder = fs::path(tvk_real_folder(folder.string())).parent_path();
-        for (; folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path()) {
+    for (const auto &file : files)
+        for (fs::path folder = fs::path(file.path).parent_path();
+             folder.has_relative_path() && known.insert(folder).second; folder = folder.parent_path()) {
             std::error_code error;
+            fs::path place = folder;
+            // The book's folder, from which such a way goes up, may be missing yet.
+            if (file.path.find("/../") != file.path.npos)
+                place = tvk_real_folder(folder.parent_path().string()) / folder.filename();
             auto is_called_like = [&](const fs::path &mount) {
                 return mount.parent_path().filename() == folder.filename();
             };
-            if (fs::is_symlink(folder, error) || is_mount_point(folder.string(), AT_STATX_DONT_SYNC)
+            if (fs::is_symlink(place, error) || is_mount_point(place.string(), AT_STATX_DONT_SYNC)
                 || std::ranges::any_of(noted, is_called_like))
-                ways.push_back(folder.string());
+                ways.push_back(place.string());
         }
-    }
     return ways;
 }
 

@@ -148,6 +148,26 @@ TEST_F(FinalizePath, AServerBesideTheFolderOfTheBookIsOneOfItsOwnToo) {
     }
 }
 
+// The disk of all that the test makes is a mount on the way to the first of them.
+TEST_F(FinalizePath, EachFolderBesideTheBooksIsLookedFor) {
+    job.definition.image_path = root / "books/book";
+    fs::create_directory(root / "books");
+    fs::create_directory(root / "masters");
+    fs::create_directory_symlink(root / "disk", root / "previews"); // which is off
+    for (image_files_info_t &format : job.definition.formats)
+        if (!format.multipage)
+            format.name = (format.prefix == "image" ? "../../masters/" : "../../previews/") + format.prefix
+                          + "%d(page_number)";
+    job.use_formats({"image", "preview"});
+    for (const bool is_new : {true, false}) {
+        if (!is_new)
+            fs::create_directory(job.definition.image_path);
+        job.enqueue();
+        ASSERT_EQ(finalize_create_job_file(job.id), 0);
+        EXPECT_EQ(missing(), root / "previews") << is_new;
+    }
+}
+
 // Who looks waits a few seconds at most, and without an answer the job would never start.
 TEST_F(FinalizePath, AServerIsNotAskedAboutEachPage) {
     share server;
