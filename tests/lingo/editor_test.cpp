@@ -131,6 +131,15 @@ TEST_F(LingoEditor, TwoLanguagesAreEditedAtMost) {
     EXPECT_EQ(german(saved_items()[0]), "Öffnen");
 }
 
+TEST_F(LingoEditor, ALookIntoTheSettingsLeavesTheItem) {
+    start(2);
+    click(window, "Last (ALT+End)");
+    const std::string last = title();
+    when_shown("TvkEdit", [](GtkWidget *dialog) { click(dialog, "Close"); });
+    click(window, "Settings");
+    EXPECT_EQ(title(), last);
+}
+
 TEST_F(LingoEditor, ChangedSettingsAreSavedLikeTexts) {
     start(2);
     when_shown("TvkEdit", [](GtkWidget *dialog) {

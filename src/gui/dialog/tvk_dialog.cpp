@@ -46,10 +46,17 @@ void on_escape(TvkDialog *self) {
 void on_return(TvkDialog *self) {
     bool confirms = !(self->m.policy & TVK_DIALOG_NO_RETURN);
     GtkWidget *focus = gtk_window_get_focus(GTK_WINDOW(self));
-    if (GTK_IS_BUTTON(focus) && !(confirms && GTK_IS_TOGGLE_BUTTON(focus)))
+    GtkWidget *default_button = gtk_window_get_default_widget(GTK_WINDOW(self));
+    if (!confirms && default_button && GTK_IS_CHECK_BUTTON(focus)) {
+        // As in a field: Space changes the box. The call would press a grey button, too, and come before the
+        // change of a box whose Space is still down, which has the grab.
+        if (gtk_widget_is_sensitive(default_button) && !gtk_widget_has_grab(focus))
+            gtk_widget_activate(default_button);
+    } else if (GTK_IS_BUTTON(focus) && !(confirms && GTK_IS_TOGGLE_BUTTON(focus))) {
         gtk_widget_activate(focus);
-    else if (confirms)
+    } else if (confirms) {
         leave(self, TVK_DIALOG_OK);
+    }
 }
 
 // A field takes Return for itself; told so, it hands it on to the default button. Not a cell of a list,

@@ -145,6 +145,7 @@ bool load_job_files(TvkJob *job, std::optional<job_place> place, const std::opti
     apply_page_rights(job);
     m.filling = false;
     m.as_loaded = definition_shown(job);
+    m.finalize_path_as_loaded = tvk_path_combo_get_path(m.entry_finalize_path);
     tvk_dialog_set_changed(&job->parent, false);
     check_index_strings(job);
     set_title(job);

@@ -10,6 +10,7 @@
 #include "gui/signals/ktl_script_signal.h"
 #include "gui/signals/modes_check.h"
 #include "gui/templates/job_usr_var.h"
+#include "gui/templates/path_combo.h"
 #include "gui/toolkit/layout.h"
 #include "gui/toolkit/misc.h"
 #include "gui/toolkit/tvk_status_line.h"
@@ -30,7 +31,9 @@ void notice_edits(TvkJob *job) {
         || !std::ranges::equal(loaded.job_index, shown.job_index, {}, unmarked, unmarked)
         || !std::ranges::equal(loaded.page_index, shown.page_index, {}, unmarked, unmarked)
         || !std::ranges::equal(loaded.formats, shown.formats, {}, choice, choice)
-        || loaded.trace_log != shown.trace_log)
+        || loaded.trace_log != shown.trace_log
+        || (job->m.job_state == job_state_t::loaded
+            && job->m.finalize_path_as_loaded != tvk_path_combo_get_path(job->m.entry_finalize_path)))
         tvk_dialog_set_changed(&job->parent, true);
 }
 

@@ -49,6 +49,7 @@ struct TvkJob {
         std::string job_templ_id, job_templ_name, str_job_name;
         std::shared_ptr<index_list_t> index_list;
         job_definition_t as_loaded;
+        std::optional<std::string> finalize_path_as_loaded;
         ktl::folder_states seen_templates; // when it was loaded
         bool name_ok;                      // the job index form is filled in as it should be
         bool index_error;                  // an index string is faulty

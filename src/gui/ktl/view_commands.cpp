@@ -71,6 +71,7 @@ void select_user_view(TvkKtl *ktl) {
     GtkWidget *browser = tvk_view_browser_new();
     const ref alive(browser);
     tvk_view_browser_set_view_name(browser, KTL_ENV->path_view_active);
+    tvk_dialog_set_changed(TVK_DIALOG(browser), false); // Cancel has nothing to discard
     const bool chosen =
         tvk_dialog_run_with_toplevel(TVK_DIALOG(browser), GTK_WIDGET(ktl), false) == TVK_DIALOG_OK;
     // A view is found by its folder, which may have another name.

@@ -58,7 +58,7 @@ item vbox "script-jsign-pdf" {
       remote = "JSignPDF.SignerPasswd";
       typ = "crypt";
       visibility = 0;
-      focus = 1; /* on the first field, the switch, Return would turn signing off */
+      focus = 1;
     }
   }
 }

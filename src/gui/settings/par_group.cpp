@@ -80,7 +80,7 @@ constexpr choice_t crops[] = {
 constexpr choice_t splittings[] = {
     {"off", "splitting_no", lingo_text("toolbar 1", "Single page")},
     {"auto", "splitting_auto", lingo_text("toolbar 1", "Split page automatically"), &split_window},
-    {"multi", "splitting_auto", lingo_text("toolbar 1", "Split page multi")},
+    {"multi", "tool_asplit", lingo_text("toolbar 1", "Split page multi")},
     {"left", "splitting_left", lingo_text("toolbar 1", "Left page only")},
     {"right", "splitting_right", lingo_text("toolbar 1", "Right page only")}};
 

@@ -19,6 +19,7 @@ std::optional<std::string> choose_template(GtkWidget *settings, int mode) {
     ktl::ref browser(tvk_job_templ_browser_new());
     tvk_job_templ_browser_set_mode(browser.get(), mode);
     tvk_job_templ_browser_set_templ_id(browser.get(), cstr(m.templ_id).not_empty());
+    tvk_dialog_set_changed(TVK_DIALOG(browser.get()), false); // Cancel has nothing to discard
     bool chosen = tvk_dialog_run_with_toplevel(TVK_DIALOG(browser.get()), settings, false) == TVK_DIALOG_OK;
     auto id = chosen && m.par ? tvk_job_templ_browser_get_templ_id(browser.get()) : std::nullopt;
     gtk_widget_destroy(browser.get());

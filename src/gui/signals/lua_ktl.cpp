@@ -221,7 +221,7 @@ int lua_ktl_load(GtkWidget *parent) {
     }
     lua_thread.thread = {};
     const std::optional<std::string> file =
-        file_sel_read(parent, lingo_get_string("lua", "Select lua file"), lua_thread.path, nullptr);
+        file_sel_read(parent, lingo_get_string("lua", "Select lua file"), lua_thread.path, nullptr, "*.lua");
     if (!file || lua_ktl_init() != 0) {
         lua_thread.active.release();
         return file ? LUA_KTL_FAILED : LUA_KTL_OK;

@@ -129,7 +129,7 @@ private:
             ktl_cfg_handle_t there = right_in(now, right->id);
             if (toggled && !there)
                 left_out.insert(right->id);
-            else if (toggled)
+            else if (toggled || (there && !ktl_cfg_search_item(there, "mask"))) // without one, all have it
                 ktl_cfg_id_set_uint(there, "mask",
                                     (ktl_cfg_id_get_uint(there, "mask", 1) & ~toggled)
                                         | (ktl_cfg_id_get_uint(right, "mask", 1) & toggled));
@@ -398,7 +398,8 @@ void tvk_user_list_dialog_run(GtkWidget *parent) {
     add_user_buttons(dialog, notebook, users);
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("user-list", "S_ave"),
                           lingo_get_string("user-list", "Save changes"), [&] {
-                              if (rights.save() && users.save())
+                              const bool rights_saved = rights.save(); // the users do not depend on it
+                              if (users.save() && rights_saved)
                                   tvk_dialog_set_changed(dialog, false);
                           });
     tvk_dialog_add_button(dialog, nullptr, lingo_get_string("user-list", "C_lose"),

@@ -164,15 +164,16 @@ void lingo_window::import_catalogue() {
 void lingo_window::settings() {
     if (!begin_command())
         return;
-    auto show = [this] {
+    const std::vector<lingo_t> languages = source_->languages;
+    auto show = [this, shown = languages]() mutable {
         if (!table_)
             return;
-        tvk_tab_edit_refresh(table_.get());
+        if (std::exchange(shown, source_->languages) != source_->languages) // it goes to the first item
+            tvk_tab_edit_refresh(table_.get());
         show_export_path();
     };
-    const std::vector<lingo_t> languages = source_->languages;
     const std::uint32_t whatsnew = source_->whatsnew;
-    define_open(widget(), *source_, ini_, show);
+    define_open(widget(), *source_, ini_, std::ref(show));
     changed_ |= source_->languages != languages || source_->whatsnew != whatsnew;
     show();
 }

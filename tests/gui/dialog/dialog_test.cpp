@@ -106,6 +106,29 @@ TEST_F(Dialog, ReturnInAFieldPressesTheDefaultButton) {
     EXPECT_EQ(done, "search ok search ");
 }
 
+TEST_F(Dialog, ReturnInACheckBoxPressesTheDefaultButtonAndSpaceChangesTheBox) {
+    TvkDialog *dialog = new_dialog();
+    int pressed = 0;
+    GtkWidget *box =
+        tvk_dialog_add_check_button(dialog, tvk_dialog_get_user_area(dialog), "Finalize", nullptr).field;
+    GtkWidget *ok = tvk_dialog_add_default_button(dialog, "_Ok", nullptr, [&] { pressed++; });
+    auto is_on = [box] { return gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(box)) != 0; };
+    gtk_widget_show_all(GTK_WIDGET(dialog));
+    real_click(box);
+    ASSERT_TRUE(wait_until(is_on));
+    xdotool({"key", "Return"});
+    EXPECT_TRUE(wait_until([&] { return pressed == 1; }));
+    EXPECT_TRUE(is_on());
+    xdotool(
+        {"keydown", "space", "key", "Return", "keyup", "space"}); // typed fast: the box has not changed yet
+    EXPECT_TRUE(wait_until([&] { return !is_on(); }));
+    gtk_widget_set_sensitive(ok, FALSE);
+    xdotool({"key", "Return", "space"});
+    EXPECT_TRUE(wait_until(is_on));
+    settle();
+    EXPECT_EQ(pressed, 1);
+}
+
 TEST_F(Dialog, DiscardedEditsAreNotSavedAfterADeclinedReturn) {
     TvkDialog *dialog = new_dialog();
     tvk_dialog_clr_policy(dialog, TVK_DIALOG_NO_RETURN);

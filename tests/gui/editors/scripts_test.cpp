@@ -242,6 +242,21 @@ TEST_F(ScriptEditor, TriesTheScriptOrAPartOfIt) {
     }
 }
 
+TEST_F(ScriptEditor, AFailedTrialIsTold) {
+    load("item vbox box { item label a {} }");
+    for (auto [root, message] : {std::pair("nowhere", "no item found id >nowhere<"), {"bad", "id >bad<"}}) {
+        if (cstr(root) == "bad")
+            load("item vbox bad { item nonsense a {} }");
+        type_into(view, "Script root: Starting point", root);
+        click(view, "Run script");
+        settle();
+        GtkWidget *box = window_named("TvkEdit");
+        ASSERT_TRUE(box) << root;
+        EXPECT_THAT(visible_texts(box), HasSubstr(message));
+        click(box, "Ok");
+    }
+}
+
 class ScriptTool : public editor_test {
 protected:
     ScriptTool() {

@@ -95,6 +95,23 @@ TEST_F(Functions, CodeIsCompiledBeforeItIsTaken) {
     EXPECT_EQ(tvk_job_numbering_orders(*index_list()).back().name, "Even pages");
 }
 
+TEST_F(Functions, CodeThatNoNameUsesNeedsNoBodyAndSeesWhatExistsBeforeTheFirstPage) {
+    job.definition.page_index = {{.wise = 0x219c12, .typ = INDEX_TYP_PAGE, .var = "chapter"}};
+    store({{.id = "init_script", .init = "string xmp_rights = \"\";"}});
+    open();
+    select_row(page, "list", "init_script");
+    edit("Edit", [](GtkWidget *editor) {
+        EXPECT_TRUE(select_row(editor, "variables", "job_name"));
+        for (const char *later : {"image_path", "image_name", "chapter"})
+            EXPECT_FALSE(select_row(editor, "variables", later)) << later;
+        type(editor, "init", "");
+        EXPECT_FALSE(is_sensitive(editor, "Save"));
+        type(editor, "init", "string xmp_rights = \"CC0\";");
+        click(editor, "Save");
+    });
+    EXPECT_THAT(saved().at(0).init, HasSubstr("CC0"));
+}
+
 TEST_F(Functions, OneThatIsNeededCannotBeRemoved) {
     job.definition.formats[0].name = "%s(stem())";
     store({stem,

@@ -182,6 +182,17 @@ TEST_F(Variables, NamesAreCheckedWhileTheyAreTyped) {
     EXPECT_EQ(tvk_index_get_if_index_present(page), 3);
 }
 
+TEST_F(Variables, ReturnInTheNameConfirms) {
+    open(INDEX_TYP_JOB);
+    edit("New", [](GtkWidget *editor) {
+        type(editor, "label", "Shelf");
+        real_click(find(editor, "variable"));
+        xdotool({"type", "shelf"});
+        xdotool({"key", "Return"});
+    });
+    EXPECT_THAT(save(), HasSubstr("shelf"));
+}
+
 TEST_F(Variables, AVariableThatWouldBreakTheScriptIsRefused) {
     open(INDEX_TYP_JOB);
     edit("New", [](GtkWidget *editor) {

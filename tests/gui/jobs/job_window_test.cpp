@@ -289,6 +289,19 @@ TEST_F(JobWindow, FaultyEntriesBarTheButtonsAndReturn) {
     EXPECT_EQ(names_in(capture_root).size(), 1u);
 }
 
+TEST_F(JobWindow, AskedBeforeAJobsNewFinalizePathIsDropped) {
+    work(make_job().job_file, [&](GtkWidget *window) {
+        turn_to("directories");
+        GtkComboBox *paths = GTK_COMBO_BOX(find(window, "image-path-list"));
+        const int before = gtk_combo_box_get_active(paths);
+        click(gtk_widget_get_parent(GTK_WIDGET(paths)), "Default");
+        ASSERT_NE(gtk_combo_box_get_active(paths), before);
+        auto said = answer_when_shown("TvkYesNo", "No");
+        click(window, "Cancel");
+        EXPECT_THAT(*said, HasSubstr("Discard changes"));
+    });
+}
+
 TEST_F(JobWindow, AJobThatCannotBeReadCannotBeSavedOver) {
     for (const char *file : {"index-strings", "functions", "job-index", "job"}) {
         ktl::job_place damaged = make_job();

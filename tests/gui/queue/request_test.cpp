@@ -356,7 +356,7 @@ TEST_F(Request, AJobThatSignsShowsItsSettingsAndKeepsThePasswordPrivate) {
     when_shown("TvkDialog", [](GtkWidget *dialog) {
         GtkEntry *password = GTK_ENTRY(widgets_of(dialog, GTK_TYPE_ENTRY).at(3));
         EXPECT_FALSE(gtk_entry_get_visibility(password));
-        EXPECT_TRUE(gtk_widget_is_focus(GTK_WIDGET(password))); // Return in the switch would turn signing off
+        EXPECT_TRUE(gtk_widget_is_focus(GTK_WIDGET(password)));
         gtk_entry_set_text(password, "open sesame");
         keep_screenshot(dialog, "finalize-signing");
         click(dialog, "Ok");

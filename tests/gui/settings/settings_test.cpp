@@ -308,8 +308,10 @@ TEST_F(Settings, GoIntoAJobTemplateAndBack) {
     when_shown("TvkJobTemplBrowser", [](GtkWidget *browser) { click(browser, "Save"); });
     ktl_script_signal_send("signal-ktl-save-template-settings");
     choose("DPI", "200");
-    when_shown("TvkJobTemplBrowser", [](GtkWidget *browser) { click(browser, "Select"); });
-    ktl_script_signal_send("signal-ktl-load-template-settings");
+    for (const char *button : {"Cancel", "Select"}) { // the first does not ask
+        when_shown("TvkJobTemplBrowser", [button](GtkWidget *browser) { click(browser, button); });
+        ktl_script_signal_send("signal-ktl-load-template-settings");
+    }
     EXPECT_EQ(value("dpi"), "300");
 }
 

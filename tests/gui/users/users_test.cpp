@@ -288,6 +288,39 @@ TEST_F(Users, WhatWasChangedAndChangedBackStaysAsAColleagueHasSetIt) {
     EXPECT_EQ(mask("delete"), 5u);
 }
 
+TEST_F(Users, ARightWithoutAMaskBecomesWhatTheTableShowsAndNothingElseIsWritten) {
+    const std::string file = KTL_ENV->file_dst_modes_list;
+    std::filesystem::create_directories(std::filesystem::path(file).parent_path());
+    auto save = [&] {
+        when_shown("TvkModesDialog", [](GtkWidget *dialog) { click(dialog, "Save"); });
+        tvk_modes_dialog_run(top(), file);
+        return read_file(file);
+    };
+    const std::string complete = "group UserMode { group edit { uint mask 3 } }";
+    write_file(file, complete);
+    EXPECT_EQ(save(), complete);
+    write_file(file, "group UserMode { group edit { string label \"Edit\" } }");
+    save();
+    EXPECT_EQ(ktl_cfg_id_get_uint(&ktl_cfg_open_read(file)->item, "UserMode.edit.mask", 0), 1u);
+}
+
+TEST_F(Users, UsersAreSavedAlsoWhenTheRightsCannotBe) {
+    manage({{"boss", USER_SUPERVISOR}}, USER_SUPERVISOR);
+    std::string told;
+    when_shown("TvkUserListDialog", [&](GtkWidget *dialog) {
+        add_user(dialog, "anna", USER_OFFICER, "");
+        std::filesystem::remove(KTL_ENV->file_dst_modes_list);
+        std::filesystem::create_directories(KTL_ENV->file_dst_modes_list + "/in the way");
+        confirm_box(&told);
+        click(dialog, "Save");
+        when_shown("TvkYesNo", [](GtkWidget *discard) { click(discard, "Yes"); }); // the rights
+        click(dialog, "Close");
+    });
+    tvk_user_list_dialog_run(top());
+    EXPECT_NE(told.find(KTL_ENV->file_dst_modes_list), told.npos);
+    EXPECT_EQ(user_file_read(*ktl_cfg_new(file(), 0), {}).size(), 2u);
+}
+
 TEST_F(Users, ANewUserHasNotThePasswordOfTheDeletedOneOfThatName) {
     manage({{"boss", USER_SUPERVISOR}, {"anna", USER_OPERATOR, 1, user_password_hash("secret")}},
            USER_SUPERVISOR);

@@ -1,11 +1,13 @@
 #include "gui/editors/scripts/script_text.h"
 
+#include "base/core/format.h"
 #include "base/core/log.h"
 #include "base/text/lex_text.h"
 #include "base/text/tvk_text.h"
 #include "gui/script/exec.h"
 #include "gui/script/writer.h"
 #include "gui/signals/ktl_script_signal.h"
+#include "gui/toolkit/message_box.h"
 #include "gui/toolkit/tvk_top.h"
 #include "gui/toolkit/widget.h"
 
@@ -81,6 +83,10 @@ void try_script(GtkWidget *parent, ktl_script_t &script, cstr root) {
     }
     if (window)
         gtk_widget_destroy(window.get());
+    if (!built) // the first such message went with that window
+        tvk_msg_box(above.get(),
+                    format(item ? "ERROR: exec script id >%s<" : "ERROR: exec script no item found id >%s<",
+                           id.c_str()));
 }
 
 } // namespace ktl::editors

@@ -80,7 +80,10 @@ void check(TvkFunctionEdit *self) {
         error = text_error(self, body);
     tvk_status_line_set_text(TVK_STATUS_LINE(m.status_line),
                              error.empty() ? STATUS_LINE_NONE : STATUS_LINE_ERROR, error);
-    gtk_widget_set_sensitive(m.save_button, error.empty() && !name.name.empty() && !body.empty());
+    // Only code that no name uses, such as "init_script", does its work without a body.
+    const bool does_something =
+        !body.empty() || (!m.wise && !is_text(self) && !text_of(m.entry_init).empty());
+    gtk_widget_set_sensitive(m.save_button, error.empty() && !name.name.empty() && does_something);
 }
 
 // Shows what follows from `call_typ` and `wise`.
@@ -97,7 +100,9 @@ void show_kind(TvkFunctionEdit *self) {
     gtk_widget_set_sensitive(m.check_file_name, kind == FUNCTION_KIND_STANDARD);
     ktl::set_shown(m.box_init, !is_text(self));
     ktl::set_shown(m.frame_prompt, !m.enable_plain_functions || kind != FUNCTION_KIND_STANDARD);
-    tvk_index_list_set_list(m.chooser, m.index_list.get(), job_function_body_wise(m.wise), m.own_name);
+    // Code that is offered nowhere runs before the first page, and sees what the image path can use.
+    tvk_index_list_set_list(m.chooser, m.index_list.get(),
+                            job_function_body_wise(m.wise ? m.wise : INDEX_FOR_IMAGE_PATH), m.own_name);
     check(self);
 }
 

@@ -230,6 +230,8 @@ void add_entries(TvkIndexEdit *self, GtkWidget *area) {
     auto completion = ktl::ref<GtkEntryCompletion>::adopt(gtk_entry_completion_new());
     gtk_entry_completion_set_text_column(completion.get(), 0);
     gtk_entry_set_completion(GTK_ENTRY(m.entry_variable), completion.get());
+    // Since the completion listens for Return, the dialog takes the field for one that has a use for it.
+    gtk_entry_set_activates_default(GTK_ENTRY(m.entry_variable), TRUE);
     m.entry_default = add_entry(self, "default", lingo_get_string("index-edit", "Default"),
                                 variable.default_value, tvk_int_str_entry_new());
     m.entry_help = add_entry(self, "help", lingo_get_string("index-edit", "Help"), variable.help);
